@@ -471,20 +471,16 @@ export class OpenCodeDriver implements AgentDriver {
 
   // Cards
 
-  async replyPermission(
+  replyPermission(
     _projectPath: string,
     requestId: string,
     reply: PermissionAnswer,
     message?: string,
     sessionId = '',
   ): Promise<void> {
-    const gone = new PermissionRequestGoneError(sessionId, requestId, this.name);
-    await this.#answer(requestId, gone, (link, turn) =>
+    return this.#answer(requestId, new PermissionRequestGoneError(sessionId, requestId, this.name), (link, turn) =>
       this.#protocol.replyPermission(link, turn.sessionId, requestId, reply, message),
-    ).catch((error: unknown) => {
-      if (error === gone) throw error;
-      Logger.error(`${this.#protocol.name} permission reply failed:`, error);
-    });
+    );
   }
 
   replyToQuestion(_projectPath: string, sessionId: string, requestId: string, answers: string[][]): Promise<void> {

@@ -21,6 +21,7 @@ import { StorageEngine } from '../../storage/storage-engine.ts';
 import { OpenCodeDriver } from './opencode-driver.ts';
 import { removeAbandonedLocks } from './server/abandoned-locks.ts';
 import { OpenCodeServer } from './server/server.ts';
+import type { EventHost } from './turns.ts';
 import { OPENCODE_PROTOCOL } from './v1/protocol.ts';
 
 let home: string;
@@ -142,6 +143,33 @@ test('a session that is to go is not found again, although OpenCode does not sta
   expect(await driver.findThreadSession(home, 'thread')).toEqual({ sessionId: 'old', native: false });
   await expect(driver.deleteSession(home, 'old')).rejects.toThrow();
   expect(await driver.findThreadSession(home, 'thread')).toBeNull();
+  driver.dispose();
+});
+
+test('an answer that OpenCode did not take is told, so that its card stays', async () => {
+  const server = { isAvailable: true, ended: new Promise(() => {}), subscribe: async () => {}, stop: async () => {} };
+  vi.spyOn(OpenCodeServer, 'start').mockResolvedValueOnce(server as unknown as OpenCodeServer);
+  let host: EventHost | undefined;
+  const driver = new OpenCodeDriver(
+    {
+      ...OPENCODE_PROTOCOL,
+      eventReader: (events) => ((host = events), () => {}),
+      agentRules: async () => new Map(),
+      prompt: async () =>
+        host?.askPermission(host.turns.begin('s', host.server, home), {
+          id: 'card',
+          permission: 'bash',
+          patterns: ['ls'],
+          metadata: {},
+        }),
+      replyPermission: () => Promise.reject(new Error('The disk is full')),
+    },
+    { storage: new StorageEngine({ root: join(home, 'app') }), estimateCost: () => null, command: () => 'opencode' },
+  );
+  const asked = new Promise((resolve) => driver.onEvent(({ type }) => type === 'permission.asked' && resolve(type)));
+  await driver.sendPrompt(home, { sessionId: 's', text: 'Look', attachments: [], settings: {} });
+  await asked;
+  await expect(driver.replyPermission(home, 'card', 'once', undefined, 's')).rejects.toThrow('The disk is full');
   driver.dispose();
 });
 
