@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -131,12 +131,13 @@ test('a turn is one process, whose end is judged', async () => {
 });
 
 test.each([
-  { nativeResume: false, told: ['Earlier', 'Earlier'] },
-  { nativeResume: true, told: ['Earlier', undefined] },
-])('a harness is steered by starting again (with a memory: $nativeResume)', async ({ nativeResume, told }) => {
+  { nativeResume: false, told: ['Earlier', 'Earlier'], waits: 'sleep 30' },
+  // Asked to end, it works on.
+  { nativeResume: true, told: ['Earlier', undefined], waits: `trap '' TERM; while true; do sleep 0.1; done` },
+])('a harness is steered by starting again (with a memory: $nativeResume)', async ({ nativeResume, told, waits }) => {
   const driver = new ScriptDriver(root, { nativeResume });
   const session = await driver.createSession(project, 'Steered');
-  const begins = `echo '{"text":"begun"}'; sleep 30`;
+  const begins = `echo '{"text":"begun"}'; ${waits}`;
   await driver.sendPrompt(project, options(session, begins, { historyRecap: 'Earlier' }));
   await expect.poll(() => driver.events.length).toBe(1);
   await driver.steerPrompt(project, options(session, `echo '{"text":"steered"}'`, { userMessageId: 'steer' }));
@@ -217,6 +218,10 @@ test('a thread keeps one parked session, and a deleted one leaves no file', asyn
   await driver.sendPrompt(project, options(current, `echo '{"text":"x"}'`));
   await Promise.all([driver.deleteSession(project, current), ended(driver)]);
   expect(await driver.findThreadSession(project, 't')).toBeNull();
+
+  // As a power failure leaves it.
+  writeFileSync(join(root, 'drivers/script/sessions', `${other}.json`), '\0\0');
+  expect(await new ScriptDriver(root).holdsSession(project, other)).toBe(false);
 
   await driver.adoptWriter(project, 'left', 'right');
   await driver.adoptWriter(project, 'right', 'left');

@@ -125,8 +125,7 @@ export abstract class PersistentCliDriver extends SessionDriver {
     const sent = isStateless ? restartedPrompt(previous, shown) : shown;
     this.#steeringSessions.add(sessionId);
     try {
-      turn?.stop();
-      await turn?.settled;
+      await this.settleActiveProcess(sessionId, ABORT_TERM_GRACE_MS);
       // The user stopped the turn after all.
       if (!this.#steeringSessions.has(sessionId)) return;
       if (isStateless && options.userMessageId) this.#outboundMessageOverrides.set(options.userMessageId, shown);
