@@ -105,6 +105,7 @@ describe('a turn', () => {
     expect(model.lastRequest.body['model']).toBe('large');
     await agent.ask(session, 'Hello', { settings: { modelId: 'unknown' } });
     expect(model.lastRequest.body['model']).toBe('large');
+    expect((await agent.driver.loadMessages(home.project, session)).at(-1)?.modelId).toBe('large');
 
     using modern = home.driverFor(home.testAgent({ modern: true, forgetful: true }));
     model.script({ text: 'Yes' });

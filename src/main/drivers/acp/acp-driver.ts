@@ -141,6 +141,9 @@ export class AcpDriver extends SessionDriver {
       if (!(await this.#mayLoad(projectPath, options))) throw new Error(unallowedPrograms(this.name));
       const binding = await this.#bind(projectPath, session, settings.modelId);
       const { process, acpSessionId, opening } = binding;
+      // It may have refused the model that was chosen.
+      if (isSelectableModel(settings.modelId))
+        this.setTurnProvenance(sessionId, settings.providerId, binding.modelId, settings.thinkingLevel);
       // The last message is the one that is being sent.
       const recap = options.historyRecap || (opening?.isNew && formatHistoryRecap(session.messages.slice(0, -1)));
       const text = composePrompt(options.systemPrompt, prependHistoryRecap(options.text, recap || undefined));
