@@ -1,3 +1,4 @@
+import { shellSegments } from '../../../lib/commands/shell-segments.ts';
 import { holdsPassword } from './secret-variables.ts';
 
 const ASSIGNMENT =
@@ -18,13 +19,13 @@ const MAX_GROWTH = 100_000;
  */
 const MADE =
   /(?:^\s{0,9}(?=(?:[A-Z]|(?:[A-Z]{1,20}_)?TE?MP_?(?:DIR|FILE)?)=)|(?:^|[;&\n]\s{0,9})(?=[a-z_]))(\w{1,64})="?\$\(mktemp(?:\s{1,9}(?:-[dq]{1,2}|-t\s{1,9}[\w.-]{1,64}|[\w./-]{0,100}X))*\)"?(?=\s{0,9}(?:;|&&|\n))/g;
-const WRITTEN = />\s?(\/tmp\/[\w.-]{1,100})(?=[\s;&|)]|$)/g;
+const WRITTEN = />\s?((?:\/tmp\/)?\w[\w.-]{0,100})(?=[\s;&|)]|$)/g;
 /** Then more lies there than the command has made, or the variable may mean something else. */
 const MAY_HOLD_MORE = /\b(?:mv|mount|eval|source|read|remove-\w+-?files)\b|(?:^|[;&|\n])\s{0,9}\.\s/;
 
 /** A command without the steps that only remove what it has made for itself, as in `tmp=$(mktemp -d); …; rm -rf "$tmp"`. */
 export function withoutOwnRemovals(command: string, isThere: (path: string) => boolean): string {
-  if (!/mktemp|\/tmp\//.test(command) || MAY_HOLD_MORE.test(command)) return command;
+  if (!/mktemp|>/.test(command) || MAY_HOLD_MORE.test(command)) return command;
   const made = Array.from(command.matchAll(MADE), ([, name = '']) => name)
     .filter((name) => {
       const settings = new RegExp(String.raw`(?<![$\w/.-]|\$\{)${name}(?![\w/.-])|\$\{${name}(?!\})`, 'g');
@@ -32,7 +33,7 @@ export function withoutOwnRemovals(command: string, isThere: (path: string) => b
     })
     .map((name) => String.raw`\$(?:${name}|\{${name}\})`);
   const written = Array.from(command.matchAll(WRITTEN), ([, path = '']) => path)
-    .filter((path) => !isThere(path))
+    .filter((path) => !isThere(path) && (path.startsWith('/') || removesHere(command)))
     .map((path) => path.replaceAll('.', String.raw`\.`));
   const own = [...new Set([...made, ...written])].join('|');
   if (own === '') return command;
@@ -41,6 +42,13 @@ export function withoutOwnRemovals(command: string, isThere: (path: string) => b
     'g',
   );
   return command.replace(removal, 'true');
+}
+
+/** All that it removes, it removes in its first folder: nothing in another one, and nothing on another machine. */
+function removesHere(command: string): boolean {
+  const steps = shellSegments(command, { posix: true }) ?? [];
+  const removals = steps.filter(({ tokens }) => tokens[0] === 'rm');
+  return !/\b(?:cd|pushd|popd)\b/.test(command) && command.match(/(?<![\w-])rm\b/g)?.length === removals.length;
 }
 
 /** A text of commands with the values that it gives its own variables, as a shell would read it. */

@@ -19,7 +19,7 @@ import { startedTexts, withoutLongTexts } from './here-documents.ts';
 import { OwnedPaths } from './owned-paths.ts';
 import { ownershipOf } from './ownership.ts';
 import type { Ownership } from './script-steps.ts';
-import { isFilled } from './touched-places.ts';
+import { exists, isFilled } from './touched-places.ts';
 import {
   classifyPermissionRisk,
   isDestructivePermission,
@@ -172,7 +172,7 @@ export class PermissionPolicy {
     const written = {
       ...asked,
       commands: asked.commands.map((command) =>
-        withoutOwnRemovals(withoutHarmless(command), (path) => this.files.realPath(path) !== undefined),
+        withoutOwnRemovals(withoutHarmless(command), (path) => exists(this.owned.resolve(path), this)),
       ),
     };
     const request = { ...written, commands: written.commands.map(withoutLongTexts) };

@@ -60,7 +60,7 @@ const TAKEN_IN =
   /^((?:\s*cd\s+[^\s;&|$`]+\s*&&)?)\s*(?:set\s+-a\s*(?:;|&&)\s*)?(?:(?:source|\.)\s+[^\s;&|$`()]+|export\s+\$\((?:grep\s+-v\s+\S+|cat)\s+[^\s;&|$`()]+\s*\|\s*xargs\))\s*(?:;|&&|\n)\s*(?:set\s+\+a\s*(?:;|&&|\n)\s*)?(?=(?:(?:npm|pnpm|yarn|bun)\s+(?:start|test|run|dev|build)|make|(?:npx\s+)?(?:node|tsx|python[\d.]*|ruby)\s+(?:-m\s+pytest|[\w./-]+\.\w+)|(?:go|cargo)\s+(?:run|test)|(?:python3?\s+)?manage\.py|docker\s+compose\s+up)(?!\s+(?:env|\w*shell|-p)\b|[\w-])[^;&|\n$`<>]*(?:2>&1)?\s*(?:\|\s*(?:head|tail)\b[\s\w-]*)?$)/;
 /** It is only made where there is none. */
 const MADE_ONCE =
-  /(?<=(?:\btest\s{1,9}-[ef]|\[\s{1,9}-[ef])\s{1,9}([^\s;&|$`()"']{1,200})(?:\s{1,9}\])?(?:\s{0,9}&&\s{0,9}echo\s[^;&|\n$`<>]{0,100})?\s{0,9}\|\|\s{0,9}cp\s{1,9}[^\s;&|$`()"']{1,200}\s{1,9})\1(?=\s|$)/g;
+  /(?<=(?:\btest\s{1,9}-[ef]|\[\s{1,9}-[ef])\s{1,9}([^\s;&|$`()"']{1,200})(?:\s{1,9}\])?(?:\s{0,9}&&\s{0,9}echo\s[^;&|\n$`<>]{0,100})?\s{0,9}\|\|\s{0,9}cp\s{1,9}[^\s;&|$`()"']{1,200}\s{1,9})\1(?=[\s;]|$)/g;
 /** A connection is made with its key. */
 const CONNECTED_WITH = /(?<=\b(?:ssh|scp|sftp)\s(?:[^;&|\n"']{0,400}\s)?)-i\s*[^\s;&|$`()"']+/g;
 /** Programs read all settings of a project so. */
