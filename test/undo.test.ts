@@ -42,6 +42,16 @@ const PLAYS: Record<string, readonly Step[]> = {
     ['the agent rests', 0.39, 1778],
     ['the user undoes a turn', 0.08, 206],
   ],
+  'a stash of what the user had written, in a folder that they move right after the next command': [
+    ['the user keeps the project in git', 0, 0],
+    ['the agent deletes a file', 0.31, 192],
+    ['the user writes a file', 0.53, 3],
+    ['the agent stashes all', 0.86, 206],
+    ['the agent writes on in a file', 0.67, 31],
+    ['the user moves a folder', 0.41, 20],
+    ['the agent rests', 0.55, 585],
+    ['the user undoes a turn', 0.5, 647],
+  ],
 };
 
 test.concurrent.each(Object.entries(PLAYS))('every truth holds for an undo after %s', async (_name, steps) => {

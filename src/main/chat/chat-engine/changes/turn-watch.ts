@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { mapInBatches } from '../../../../lib/async/work-queue.ts';
 import { bareToolName, isQuestionToolName } from '../../../../lib/conversation/tool-names.ts';
 import type { SubagentPart, ToolPart } from '../../../../lib/types/agent-message.ts';
@@ -231,9 +231,11 @@ async function sortChanges(
     const theirs = new Set<string>();
     const moved = checkpointManager.movesBetween(before, now);
     await mapInBatches(changed, BATCH, async (path) => {
-      // What was moved with its folder has kept the time of its last change.
-      const since = moved.has(path) ? Math.max(watch.since, before.capturedAt - HEARD_LATE_MS) : watch.since;
-      const at = timeOfChange(now.projectRoot, path, since);
+      const from = moved.get(path);
+      const since = from === undefined ? watch.since : Math.max(watch.since, before.capturedAt - HEARD_LATE_MS);
+      // What was moved with its folder has kept the time of its last change, which may be the turn's and just before that look.
+      const isCarried = from !== undefined && watch.own.get(from) === timeOfFile(join(now.projectRoot, path));
+      const at = timeOfChange(now.projectRoot, isCarried ? dirname(path) : path, since);
       if (sortChange(watch, path, at) === 'others') theirs.add(path);
     });
     // A command may change it next. Who switches to another branch has those files in git.
