@@ -120,7 +120,7 @@ describe('attachments', () => {
     }));
     for (const [name, content] of Object.entries(files)) await writeFile(join(folder, name), content);
     const words = /^Attached document plan\.docx [^]+\nAdd the paper\.\n/m;
-    const { message } = await composePiPrompt({ text: 'Do it.', attachments }, folder);
+    const { message } = await composePiPrompt({ sessionId: 's', text: 'Do it.', attachments }, folder);
     expect(message).toMatch(words);
     expect(message).toMatch(/Attached file: \S+broken\.docx\n\nDo it\.$/);
     expect(await attachmentParts(attachments, folder)).toMatchObject([

@@ -12,7 +12,7 @@ import type { PiElsewhere } from './pi-elsewhere.ts';
  * still knows where it lies; a document's text comes along, since Pi's tools cannot read one.
  */
 export async function composePiPrompt(
-  { text, attachments }: Pick<TurnSendOptions, 'text' | 'attachments'>,
+  { sessionId, text, attachments }: Pick<TurnSendOptions, 'sessionId' | 'text' | 'attachments'>,
   projectPath: string,
   elsewhere?: Pick<PiElsewhere, 'placeAttachment'>,
 ): Promise<PiPrompt> {
@@ -24,7 +24,7 @@ export async function composePiPrompt(
       : await materializeAttachment(attachment, join(projectPath, '.tdl/tmp/attachments'));
     const path =
       elsewhere && !isRemoteAttachment(staged)
-        ? await elsewhere.placeAttachment(projectPath, staged)
+        ? await elsewhere.placeAttachment(sessionId, staged)
         : await attachmentTarget(staged);
     const isImage = staged.mime.toLowerCase().startsWith('image/') && !isRemoteAttachment(staged);
     pieces.push(`Attached ${isImage ? 'image file' : 'file'}: ${path}`);

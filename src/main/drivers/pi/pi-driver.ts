@@ -502,7 +502,10 @@ export class PiDriver extends SessionDriver {
     await stopSession(this.#host, session.id, 'user');
     await rpcSessions.settledClient(session.id);
     await rpcSessions.disposeClient(session.id);
-    await nativeSessions.deleteNativeTranscripts(projectPath, [session.nativeSessionId, ...subagentSessions(session)]);
+    await nativeSessions.deleteNativeTranscripts(projectPath, session, [
+      session.nativeSessionId,
+      ...subagentSessions(session),
+    ]);
     await tdlFiles.removeSession(session.id);
   }
 

@@ -27,16 +27,17 @@ export interface PiElsewhereLaunch {
 
 /** Another machine on which the sessions of a driver have their Pi. */
 export interface PiElsewhere {
-  readonly transcripts: PiNativeTranscriptSource;
+  /** Checkouts on different machines may have the same path. */
+  transcriptsOf(sessionId: string): PiNativeTranscriptSource;
   handOff(sessionId: string): HandOffFolder;
-  /** Where Pi keeps the transcripts of a checkout. */
-  transcriptFolder(projectPath: string): string;
+  /** Where Pi keeps the transcripts of the session's checkout. */
+  transcriptFolder(sessionId: string, projectPath: string): string;
   /** Puts the app's extension there; answers its file. */
   publishExtension(sessionId: string): Promise<string>;
   /** Starts Pi in RPC mode in the session's checkout. */
   launch(launch: PiElsewhereLaunch): Promise<PiRpcTransport>;
   /** Answers where the file lies there. */
-  placeAttachment(projectPath: string, attachment: PromptAttachment): Promise<string>;
+  placeAttachment(sessionId: string, attachment: PromptAttachment): Promise<string>;
   /** The way to the app's tools from there. */
   gatewayEndpoint(sessionId: string, endpoint: UtilityGatewayEndpoint | null): Promise<UtilityGatewayEndpoint | null>;
 }

@@ -110,7 +110,7 @@ export async function launchClient(
         isTrusted ? '--approve' : '--no-approve',
         ...extensionPaths.flatMap((path) => ['--extension', path]),
         '--session-dir',
-        elsewhere.transcriptFolder(projectPath),
+        elsewhere.transcriptFolder(sessionId, projectPath),
         ...resumed,
       ],
       environment: overlay.env,

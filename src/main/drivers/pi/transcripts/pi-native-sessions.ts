@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { succeeds } from '../../../../lib/async/succeeds.ts';
 import { estimateTextTokens } from '../../../../lib/conversation/prompt-budget.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { CliSessionRecord } from '../../cli-session.ts';
@@ -28,6 +29,12 @@ import { trimPiTranscript } from './transcript-trim.ts';
 const FLUSH_WAIT_MS = 10_000;
 const FLUSH_POLL_MS = 150;
 
+interface NativeSession {
+  id: string;
+  /** What Pi calls it. */
+  nativeSessionId?: string | undefined;
+}
+
 /** Pi goes on with no other. */
 const isReadable = ([first]: readonly TranscriptEntry[]) => first?.['type'] === 'session';
 
@@ -36,19 +43,19 @@ export class PiNativeSessions {
   /** Sessions that began anew because Pi could not read their transcript, and have yet to be told of it. */
   readonly forgotten = new Set<string>();
   readonly #host: PiUnitHost;
-  readonly #source: PiNativeTranscriptSource;
+  readonly #local: PiNativeTranscriptSource;
 
   constructor(host: PiUnitHost) {
     this.#host = host;
-    this.#source = host.elsewhere?.transcripts ?? localPiNativeTranscriptSource(host.agentDirectory);
+    this.#local = localPiNativeTranscriptSource(host.agentDirectory);
   }
 
   /** Asks the disk even for a live session: one that was only warmed holds nothing. */
   async holdsNativeHistory(projectPath: string, session: CliSessionRecord): Promise<boolean> {
     // A live session has read the one that it goes on with.
     if (this.#host.units.rpcSessions.client(session.id))
-      return (await this.#nameOf(projectPath, session.nativeSessionId)) !== undefined;
-    const transcript = await this.#read(projectPath, session.nativeSessionId);
+      return (await this.#nameOf(projectPath, session)) !== undefined;
+    const transcript = await this.#read(projectPath, session);
     return transcript !== undefined && isReadable(await parseEntries(transcript.text));
   }
 
@@ -56,7 +63,7 @@ export class PiNativeSessions {
   async transcriptToResume(projectPath: string, session: CliSessionRecord): Promise<string | undefined> {
     const transcript = await this.#recoverLostAnswers(projectPath, session);
     if (transcript && !transcript.isReadable) this.forgotten.add(session.id);
-    return transcript?.isReadable ? this.#source.resolve(projectPath, transcript.name) : undefined;
+    return transcript?.isReadable ? this.#sourceOf(session).resolve(projectPath, transcript.name) : undefined;
   }
 
   /** Saved at once: after a crash the transcript must be found again. */
@@ -80,10 +87,10 @@ export class PiNativeSessions {
     const text = `${lines.join('\n')}\n`;
     const window = session.messages.findLast(({ contextWindow }) => contextWindow)?.contextWindow ?? 0;
     if (lines.length === 0 || estimateTextTokens(text) > window / 2) return false;
-    const former = await this.#nameOf(projectPath, session.nativeSessionId);
-    await this.#write(projectPath, nativeSessionId, text);
+    const former = await this.#nameOf(projectPath, session);
+    await this.#write(projectPath, { ...session, nativeSessionId }, text);
     await this.bind(session, nativeSessionId);
-    if (former !== undefined) await this.#source.remove(projectPath, former);
+    if (former !== undefined) await this.#sourceOf(session).remove(projectPath, former);
     const facts = { sessionId: session.id, nativeSessionId, lines: lines.length };
     this.#host.log.info('Seeded a native Pi transcript from the edited mirror', facts);
     return true;
@@ -98,7 +105,7 @@ export class PiNativeSessions {
     session: CliSessionRecord,
     removed: ReadonlySet<string>,
   ): Promise<string | undefined> {
-    const transcript = await this.#read(projectPath, session.nativeSessionId);
+    const transcript = await this.#read(projectPath, session);
     const entries = await parseEntries(transcript?.text ?? '');
     if (!isReadable(entries)) return undefined;
     const branch = activeBranch(entries);
@@ -112,7 +119,7 @@ export class PiNativeSessions {
     if (!kept) return undefined;
     const nativeSessionId = randomUUID();
     const lines = [{ ...entries[0], id: nativeSessionId }, ...kept].map((entry) => JSON.stringify(entry));
-    await this.#write(projectPath, nativeSessionId, `${lines.join('\n')}\n`);
+    await this.#write(projectPath, { ...session, nativeSessionId }, `${lines.join('\n')}\n`);
     return nativeSessionId;
   }
 
@@ -126,13 +133,13 @@ export class PiNativeSessions {
     const nativeSessionId = await this.copyTranscript(projectPath, session, removed);
     if (!nativeSessionId) return false;
     await this.bind(session, nativeSessionId);
-    await this.deleteNativeTranscripts(projectPath, [former]);
+    await this.deleteNativeTranscripts(projectPath, session, [former]);
     return true;
   }
 
-  #write(projectPath: string, nativeSessionId: string, text: string): Promise<void> {
+  #write(projectPath: string, session: NativeSession, text: string): Promise<void> {
     const stamp = new Date().toISOString().replace(/[:.]/g, '-');
-    return this.#source.write(projectPath, `${stamp}_${nativeSessionId}.jsonl`, text);
+    return this.#sourceOf(session).write(projectPath, `${stamp}_${session.nativeSessionId}.jsonl`, text);
   }
 
   /** Answers the transcript's path and how many records it got; nothing when it could not be done. */
@@ -141,7 +148,7 @@ export class PiNativeSessions {
     session: CliSessionRecord,
     removed: ReadonlySet<string>,
   ): Promise<{ path: string; edited: number } | undefined> {
-    const transcript = await this.#read(projectPath, session.nativeSessionId);
+    const transcript = await this.#read(projectPath, session);
     if (!transcript) return undefined;
     const { name, text } = transcript;
     const { edits, missing } = trimPiTranscript(await parseEntries(text), session.messages, removed);
@@ -153,18 +160,23 @@ export class PiNativeSessions {
       return undefined;
     }
     const lines = edits.map((edit) => `${edit}\n`).join('');
-    await this.#source.append(projectPath, name, text.endsWith('\n') ? lines : `\n${lines}`);
-    return { path: this.#source.resolve(projectPath, name), edited: edits.length };
+    await this.#sourceOf(session).append(projectPath, name, text.endsWith('\n') ? lines : `\n${lines}`);
+    return { path: this.#sourceOf(session).resolve(projectPath, name), edited: edits.length };
   }
 
   /** What the user deleted must not be read again. */
-  async deleteNativeTranscripts(projectPath: string, ids: readonly (string | undefined)[]): Promise<void> {
+  async deleteNativeTranscripts(
+    projectPath: string,
+    { id }: Pick<CliSessionRecord, 'id'>,
+    nativeSessionIds: readonly (string | undefined)[],
+  ): Promise<void> {
     try {
-      for (const id of ids) {
-        const name = await this.#nameOf(projectPath, id);
+      for (const nativeSessionId of nativeSessionIds) {
+        const session = { id, nativeSessionId };
+        const name = await this.#nameOf(projectPath, session);
         if (name === undefined) continue;
-        await this.#source.remove(projectPath, name);
-        this.#host.log.info('Removed the discarded native Pi transcript', { nativeSessionId: id });
+        await this.#sourceOf(session).remove(projectPath, name);
+        this.#host.log.info('Removed the discarded native Pi transcript', { nativeSessionId });
       }
     } catch (error) {
       this.#host.log.dev('Native Pi transcript removal skipped:', error);
@@ -174,14 +186,16 @@ export class PiNativeSessions {
   /** Of a session without a process. The app's own record is kept where there is one, for its ids are the thread's. */
   async loadMessages(projectPath: string, session: CliSessionRecord): Promise<AgentMessage[]> {
     if (session.nativeSessionId === undefined) return session.messages;
-    const transcript = await this.#recoverLostAnswers(projectPath, session);
-    // Another machine may only be out of reach.
-    return transcript || this.#host.elsewhere ? session.messages : [];
+    const recovering = this.#recoverLostAnswers(projectPath, session);
+    // Another machine may be out of reach.
+    if (this.#host.elsewhere) await succeeds(recovering);
+    else if (!(await recovering)) return [];
+    return session.messages;
   }
 
   async loadSubagentMessages(projectPath: string, childId: string, waitForFlush: boolean): Promise<AgentMessage[]> {
     for (const deadline = Date.now() + FLUSH_WAIT_MS; ; await sleep(FLUSH_POLL_MS)) {
-      const text = (await this.#read(projectPath, childId))?.text ?? '';
+      const text = (await this.#read(projectPath, { id: childId, nativeSessionId: childId }))?.text ?? '';
       const messages = await parseNativePiTranscriptText(text, childId);
       if (messages.length > 0 || !waitForFlush || Date.now() >= deadline) return messages;
     }
@@ -189,7 +203,7 @@ export class PiNativeSessions {
 
   /** Pi may compact while nobody listens, or die before it has told. */
   async reconcileCompactions(projectPath: string, session: CliSessionRecord): Promise<void> {
-    const text = (await this.#read(projectPath, session.nativeSessionId))?.text;
+    const text = (await this.#read(projectPath, session))?.text;
     if (!text?.includes('"type":"compaction"')) return;
     const found = reconcileNativeCompactions(session.messages, await parseEntries(text), session.id);
     if (found.length === 0) return;
@@ -199,7 +213,7 @@ export class PiNativeSessions {
 
   /** The record is saved when a turn ends, so a crash of the app leaves its answers in the transcript alone. Answers that. */
   async #recoverLostAnswers(projectPath: string, session: CliSessionRecord) {
-    const transcript = await this.#read(projectPath, session.nativeSessionId);
+    const transcript = await this.#read(projectPath, session);
     if (!transcript) return undefined;
     const entries = await parseEntries(transcript.text);
     const found = { name: transcript.name, isReadable: isReadable(entries) };
@@ -228,13 +242,17 @@ export class PiNativeSessions {
     return found;
   }
 
-  #nameOf(projectPath: string, nativeSessionId: string | undefined): Promise<string | undefined> {
-    return findNativePiTranscriptName(this.#source, projectPath, nativeSessionId);
+  #sourceOf({ id }: NativeSession): PiNativeTranscriptSource {
+    return this.#host.elsewhere?.transcriptsOf(id) ?? this.#local;
   }
 
-  async #read(projectPath: string, nativeSessionId: string | undefined) {
-    const name = await this.#nameOf(projectPath, nativeSessionId);
-    const text = name === undefined ? null : await this.#source.read(projectPath, name);
+  #nameOf(projectPath: string, session: NativeSession): Promise<string | undefined> {
+    return findNativePiTranscriptName(this.#sourceOf(session), projectPath, session.nativeSessionId);
+  }
+
+  async #read(projectPath: string, session: NativeSession) {
+    const name = await this.#nameOf(projectPath, session);
+    const text = name === undefined ? null : await this.#sourceOf(session).read(projectPath, name);
     return name === undefined || text === null ? undefined : { name, text };
   }
 }

@@ -33,3 +33,27 @@ test('a turn of Pi whose Vantle is out of reach says so, and does not count as s
   expect(record.lastWorkEventAt).toBeGreaterThan(hourAgo);
   await transport.close();
 });
+
+test('of two machines with the same folder, each session has its own, and one out of reach has not forgotten it', async () => {
+  await using running = await testEngine([]);
+  const list = vi.fn(async (vantleId: string) => ({ files: [{ kind: 'file', path: vantleId }] }));
+  const runtime = new VantlePiRuntime({
+    engine: running.engine,
+    service: { probe: async () => ({ home: '/home/me' }), workspace: list },
+    preparation: { attachments: async (vantleId: string) => [vantleId] },
+  } as unknown as VantlePiRuntimeParts);
+  const root = '/srv/roof';
+  for (const vantleId of ['attic', 'barn'])
+    await runtime.bind({
+      sessionId: `in the ${vantleId}`,
+      vantleId,
+      prepared: { root, dataRoot: '/srv/data', environment: {} } as never,
+    });
+  const attic = runtime.transcriptsOf('in the attic');
+  expect(await attic.list(root)).toEqual(['attic']);
+  expect(await runtime.placeAttachment('in the attic', { kind: 'path' } as never)).toBe('attic');
+  list.mockRejectedValueOnce(new Error('ENOENT: no such file or directory'));
+  expect(await attic.list(root)).toBeNull();
+  list.mockRejectedValueOnce(new Error('The Vantle channel closed (255).'));
+  await expect(attic.list(root)).rejects.toThrow('closed');
+});

@@ -12,7 +12,10 @@ import { driverProviders } from '../../../chat/chat-engine/providers/driver-prov
 import { AGENT_DIR_VARIABLE } from '../../../drivers/pi/pi-agent-files.ts';
 import type { HandOffFolder, PiElsewhere, PiElsewhereLaunch } from '../../../drivers/pi/pi-elsewhere.ts';
 import type { PiRpcTransport } from '../../../drivers/pi/pi-rpc-client.ts';
-import { piSessionFolderName } from '../../../drivers/pi/transcripts/transcript-source.ts';
+import {
+  piSessionFolderName,
+  type PiNativeTranscriptSource,
+} from '../../../drivers/pi/transcripts/transcript-source.ts';
 import type { UtilityOrchestrationService } from '../../../utilities/utility-orchestration-service/utility-orchestration-service.ts';
 import { isMissingThere } from '../../client/files-there.ts';
 import type { VantleService } from '../../client/vantle-service.ts';
@@ -51,16 +54,22 @@ export class VantlePiRuntime implements PiElsewhere {
   readonly #endpoints = new Map<string, VantleGatewayEndpoint>();
   #hasLaunched = false;
   #isLeaving = false;
-  readonly transcripts: PiElsewhere['transcripts'];
   readonly driver = lazy(() => this.#makeDriver());
 
   constructor(parts: VantlePiRuntimeParts) {
     this.#parts = parts;
     this.#sessions = new VantlePiSessions(parts.engine.storage);
-    this.transcripts = vantlePiTranscriptSource(parts.service, (projectPath) => {
-      const session = this.#sessions.routeFor(projectPath);
-      return session && { vantleId: session.vantleId, folder: this.transcriptFolder(projectPath) };
+  }
+
+  transcriptsOf(sessionId: string): PiNativeTranscriptSource {
+    return vantlePiTranscriptSource(this.#parts.service, (projectPath) => {
+      const session = this.#routeOf(sessionId, projectPath);
+      return session && { vantleId: session.vantleId, folder: this.transcriptFolder(sessionId, projectPath) };
     });
+  }
+
+  #routeOf(sessionId: string, projectPath: string): VantlePiSession | undefined {
+    return this.#sessions.get(sessionId) ?? this.#sessions.routeFor(projectPath);
   }
 
   /** From then on the session's Pi starts there. */
@@ -95,8 +104,8 @@ export class VantlePiRuntime implements PiElsewhere {
     return (await this.driver()).releaseIdleSessions(this.#sessions.idsForVantle(vantleId));
   }
 
-  transcriptFolder(projectPath: string): string {
-    const { agentDirectory = '' } = this.#sessions.routeFor(projectPath) ?? {};
+  transcriptFolder(sessionId: string, projectPath: string): string {
+    const { agentDirectory = '' } = this.#routeOf(sessionId, projectPath) ?? {};
     return `${agentDirectory}/sessions/${piSessionFolderName(projectPath)}`;
   }
 
@@ -174,10 +183,9 @@ export class VantlePiRuntime implements PiElsewhere {
     });
   }
 
-  async placeAttachment(...[projectPath, attachment]: Parameters<PiElsewhere['placeAttachment']>): Promise<string> {
-    const route = this.#sessions.routeFor(projectPath);
-    if (!route) throw new Error('No Vantle is known for this Pi session.');
-    const [path = ''] = await this.#parts.preparation.attachments(route.vantleId, route.cwd, [attachment]);
+  async placeAttachment(...[sessionId, attachment]: Parameters<PiElsewhere['placeAttachment']>): Promise<string> {
+    const { vantleId, cwd } = this.#sessions.require(sessionId);
+    const [path = ''] = await this.#parts.preparation.attachments(vantleId, cwd, [attachment]);
     return path;
   }
 

@@ -58,7 +58,7 @@ export class VantlePiSessions {
     );
   }
 
-  /** Of several sessions in a checkout the one that was bound last. */
+  /** For a session that is not known itself, as that of a sub-agent: of those in its checkout the one that was bound last. */
   routeFor(checkout: string): VantlePiSession | undefined {
     const wanted = comparable(checkout);
     return wanted === ''

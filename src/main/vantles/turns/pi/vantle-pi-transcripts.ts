@@ -1,5 +1,3 @@
-import { errorText } from '../../../../lib/error-text.ts';
-import { Logger } from '../../../base/logger.ts';
 import type { PiNativeTranscriptSource } from '../../../drivers/pi/transcripts/transcript-source.ts';
 import { isMissingThere, readFileThere } from '../../client/files-there.ts';
 import type { VantleService } from '../../client/vantle-service.ts';
@@ -14,7 +12,10 @@ export interface VantlePiTranscriptRoute {
 type Service = Pick<VantleService, 'workspace' | 'putFile'>;
 type RouteOf = (projectPath: string) => VantlePiTranscriptRoute | undefined;
 
-/** Pi's own transcripts of sessions on Vantles. One out of reach reads as if it had none. */
+/**
+ * Pi's own transcripts of sessions on Vantles. Those of one out of reach can't be read: a session that was taken for new would
+ * begin without its conversation.
+ */
 export function vantlePiTranscriptSource(service: Service, routeOf: RouteOf): PiNativeTranscriptSource {
   const routeTo = (projectPath: string): VantlePiTranscriptRoute => {
     const route = routeOf(projectPath);
@@ -23,13 +24,12 @@ export function vantlePiTranscriptSource(service: Service, routeOf: RouteOf): Pi
   };
   const read = async <T>(
     projectPath: string,
-    failure: string,
     ask: (route: VantlePiTranscriptRoute) => Promise<T>,
   ): Promise<T | null> => {
     const route = routeOf(projectPath);
     if (!route) return null;
     return ask(route).catch((error: unknown) => {
-      if (!isMissingThere(error)) Logger.dev(failure, errorText(error));
+      if (!isMissingThere(error)) throw error;
       return null;
     });
   };
@@ -37,12 +37,9 @@ export function vantlePiTranscriptSource(service: Service, routeOf: RouteOf): Pi
     readFileThere(service, vantleId, folder, fileName);
   return {
     resolve: (projectPath, fileName) => `${routeTo(projectPath).folder}/${fileName}`,
-    list: (projectPath) =>
-      read(projectPath, 'Could not list native Pi transcripts on the Vantle:', (route) => listNames(service, route)),
+    list: (projectPath) => read(projectPath, (route) => listNames(service, route)),
     read: (projectPath, fileName) =>
-      read(projectPath, 'Could not read a native Pi transcript on the Vantle:', async (route) =>
-        (await readAll(route, fileName)).toString('utf8'),
-      ),
+      read(projectPath, async (route) => (await readAll(route, fileName)).toString('utf8')),
     async write(projectPath, fileName, content) {
       const { vantleId, folder } = routeTo(projectPath);
       await service.workspace(vantleId, { operation: 'ensure', root: folder });
