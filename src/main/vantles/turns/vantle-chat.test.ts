@@ -4,6 +4,7 @@ import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import { untoldRefusal } from '../../../lib/vantles/service-refusals.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { TEST_PROJECT, testEngine } from '../../chat/chat-engine/test-engine.ts';
+import { VantleConnectionError } from '../ssh/connection-failure.ts';
 import { VantleTurnBindings } from './turn-binding.ts';
 import { VantleChat, type VantleChatParts } from './vantle-chat.ts';
 
@@ -207,6 +208,28 @@ async function threadThere({ engine, createThread }: Awaited<ReturnType<typeof t
   });
   return { chat, runs, service, settings };
 }
+
+test('a turn that has begun is followed, though the answer to its start was lost with the line', async () => {
+  await using running = await testEngine([]);
+  const { engine } = running;
+  const { chat, runs, service, settings } = await threadThere(running);
+  const { start } = service;
+  const lost = VantleConnectionError.timedOut();
+  vi.spyOn(service, 'start').mockImplementationOnce(async (...run) => {
+    await start(...run);
+    throw lost;
+  });
+  const asked = vi.spyOn(service, 'runs').mockRejectedValueOnce(lost);
+  const sent = engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Mend the roof');
+  await vi.waitFor(() => expect(JSON.stringify([...engine.sessionStatuses.values()])).toContain('is out of reach'));
+  await sent;
+  expect(asked).toHaveBeenCalledTimes(2);
+  expect(engine.threadManager.findThread('thread')?.status).toBe('executing');
+  for (const run of runs.values()) run.status = 'completed';
+  await expect.poll(() => engine.threadManager.findThread('thread')?.status, { timeout: 5_000 }).toBe('completed');
+  expect(service.start).toHaveBeenCalledOnce();
+  chat.dispose();
+});
 
 test.each([
   ['waits for words', false],

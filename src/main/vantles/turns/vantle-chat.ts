@@ -5,6 +5,7 @@ import { BACKGROUND_AGENT_CONTROL_INSTRUCTION } from '../../../lib/agent-behavio
 import { untilAborted, withTimeout } from '../../../lib/async/timing.ts';
 import { textOfParts } from '../../../lib/conversation/text-of-parts.ts';
 import { errorText } from '../../../lib/error-text.ts';
+import { FailureOfKind } from '../../../lib/providers/failure-of-kind.ts';
 import { lastText } from '../../../lib/text-bounds.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { PendingQuestionRequest } from '../../../lib/types/pending-question.ts';
@@ -14,6 +15,7 @@ import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { PresentedVantle } from '../../../lib/types/vantle.ts';
 import type { VantleRun } from '../../../lib/vantles/service-protocol.ts';
+import { isAnswerLost } from '../../../lib/vantles/lost-answer.ts';
 import { untoldRefusal, VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import { isVantleSessionId } from '../../../lib/vantles/vantle.ts';
 import { settingsOfTurn } from '../../../lib/workspace/turn-model.ts';
@@ -36,6 +38,7 @@ import { FollowedTurn, type TurnFailure, type TurnOutcome } from './followed-tur
 import { elsewhereOf } from '../../drivers/elsewhere-records.ts';
 import { harnessCommand } from './harness-command.ts';
 import { ProgramCards } from './program-cards.ts';
+import { RECONNECT_MS } from './run-reach.ts';
 import { startRun } from './start-run.ts';
 import { type VantleTurnBinding, VantleTurnBindings } from './turn-binding.ts';
 import type { VantlePreparation } from './vantle-preparation.ts';
@@ -165,8 +168,7 @@ export class VantleChat {
         () => service.start(vantleId, run),
         () => this.#parts.releaseIdleSessions(vantleId),
       ).catch(async (error: unknown) => {
-        await this.#dropUnstarted(binding);
-        throw error;
+        if (!(await this.#hasBegun(binding, error, signal))) throw error;
       });
       this.#follow(binding);
       // Too late to keep it from starting.
@@ -432,12 +434,30 @@ export class VantleChat {
     return runs?.find(({ id }) => id === runId);
   }
 
-  /** When the Vantle took it all the same, the turn is found again by its binding. */
-  async #dropUnstarted(binding: VantleTurnBinding): Promise<void> {
-    try {
-      if (!(await this.#runOf(binding))) await this.#bindings.write({ ...binding, finished: true });
-    } catch {
-      // Out of reach.
+  /** The answer to a start may be lost alone. Whoever tried again without asking would have the same done twice. */
+  async #hasBegun(binding: VantleTurnBinding, failure: unknown, signal: AbortSignal): Promise<boolean> {
+    const { vantleId, runId, session, createdAt: startedAt } = binding;
+    for (;;) {
+      try {
+        const run = await untilAborted(this.#runOf(binding), signal);
+        if (!run) await this.#bindings.write({ ...binding, finished: true });
+        return run !== undefined;
+      } catch (error) {
+        if (signal.aborted) {
+          await this.#bindings.write({ ...binding, finished: true });
+          void dropRunForSure(this.#parts.service, vantleId, runId);
+          throw error;
+        }
+        const isOutOfReach = error instanceof FailureOfKind && error.kind === 'network';
+        if (!isAnswerLost(errorText(failure)) || !isOutOfReach || this.#isDisposed) return false;
+      }
+      const note = `${await this.#nameOf(binding)} is out of reach. Once it is back, it tells whether the agent has begun.`;
+      this.#tell(binding, {
+        type: 'session.status',
+        sessionId: session.id,
+        status: { state: 'working', startedAt, note },
+      });
+      await sleep(RECONNECT_MS, undefined, { ref: false, signal }).catch(() => undefined);
     }
   }
 
