@@ -191,6 +191,8 @@ export interface VantleHarnessInventoryItem {
   environment?: 'wsl';
   wslDistribution?: string;
   updateAvailable: boolean;
+  /** Why the last try to install it failed. */
+  updateFailure?: string;
   latestVersion?: string;
   checkedAt: number;
   cached?: true;

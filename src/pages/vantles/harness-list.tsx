@@ -83,13 +83,14 @@ export function HarnessList({ vantleId }: { vantleId: string }) {
 }
 
 function standingOf(item: VantleHarnessInventoryItem): Pick<OperationStep, 'state' | 'sentence'> {
-  const { health, installedVersion, latestVersion, updateAvailable, wslDistribution } = item;
+  const { health, installedVersion, latestVersion, updateAvailable, updateFailure, wslDistribution } = item;
   if (health === 'missing') return { state: 'waiting', sentence: 'Not installed' };
   if (health === 'broken') return { state: 'failed', sentence: 'It is there, but does not answer.' };
   const facts = [
     installedVersion ?? 'Installed',
     wslDistribution && `in ${wslDistribution}`,
     updateAvailable && `${latestVersion} is out`,
+    updateFailure && `and could not be installed: ${updateFailure}`,
   ];
   return { state: 'done', sentence: facts.filter(Boolean).join(', ') };
 }

@@ -90,6 +90,7 @@ test('Only what the user chose is updated by itself, and a machine out of reach 
   ssh.execute.mockRejectedValueOnce(VantleConnectionError.timedOut()).mockRejectedValueOnce(new Error('EACCES'));
   await updates.runAutoUpdates();
   expect(ssh.execute).toHaveBeenCalledTimes(2);
+  expect((await own.getInventory('b', true))[0]).toMatchObject({ updateAvailable: true, updateFailure: 'EACCES' });
   // What couldn't be updated is left alone for a day.
   await updates.runAutoUpdates();
   expect(ssh.execute).toHaveBeenCalledTimes(2);

@@ -65,6 +65,8 @@ export class VantleHarnessService {
   readonly #stored: JsonStore<InventoryTable>;
   readonly #latest = new Map<string, { answer: Latest; checkedAt: number }>();
   readonly #operations = new KeyedQueue();
+  /** Why the last update failed, by Vantle and harness: nobody waits for one that runs by itself. */
+  readonly #updateFailures = new Map<string, string>();
 
   constructor(parts: VantleHarnessServiceParts) {
     this.#parts = parts;
@@ -95,7 +97,11 @@ export class VantleHarnessService {
 
   /** Spares another probe. */
   async inventoryFromProbe(vantleId: string, probe: VantleProbe): Promise<VantleHarnessInventoryItem[]> {
-    const items = await mapInBatches(probeItems(probe), LOOKUPS_AT_ONCE, (item) => this.#withLatest(item));
+    const items = await mapInBatches(probeItems(probe), LOOKUPS_AT_ONCE, async (item) => {
+      const row = await this.#withLatest(item);
+      const updateFailure = this.#updateFailures.get(`${vantleId}:${item.harnessId}`);
+      return row.updateAvailable && updateFailure !== undefined ? { ...row, updateFailure } : row;
+    });
     const entry: InventoryEntry = { items, checkedAt: Date.now(), platform: probe.platform };
     this.#entries.set(vantleId, entry);
     await this.#stored
@@ -191,8 +197,10 @@ export class VantleHarnessService {
   ): Promise<VantleHarnessInventoryItem> {
     const about = { action, vantleId, harnessId };
     Logger.info('Vantle harness operation queued', about);
-    return this.#operations.run(`${vantleId}:${harnessId}`, async () => {
+    const key = `${vantleId}:${harnessId}`;
+    return this.#operations.run(key, async () => {
       const startedAt = Date.now();
+      this.#updateFailures.delete(key);
       try {
         const harness = findHarness(harnessId);
         const command = vantleCommandForHarness(harnessId);
@@ -219,10 +227,12 @@ export class VantleHarnessService {
         });
         return row;
       } catch (error) {
+        const reason = errorText(error) || 'Unknown operation failure';
+        if (action === 'update') this.#updateFailures.set(key, reason);
         Logger.error('Vantle harness operation failed', {
           ...about,
           durationMs: Date.now() - startedAt,
-          error: errorText(error) || 'Unknown operation failure',
+          error: reason,
         });
         throw error;
       }
