@@ -1,5 +1,6 @@
 import type { Thread } from '../../lib/types/thread.ts';
 import { HIDDEN_CONTAINER_PROJECT_IDS } from '../../lib/types/thread.ts';
+import { runsOnVantle } from '../../lib/vantles/vantle.ts';
 import { useRailOver } from '../cards/use-rail-over.ts';
 import type { Suggestion } from '../composer/suggestions.ts';
 import { callPanel } from '../dock/dock-focus.ts';
@@ -116,7 +117,7 @@ function ofThread(workspace: Workspace, thread: Thread): Command[] {
 
 /** An ordinary thread can have its work audited, too. */
 function auditEntries(workspace: Workspace, thread: Thread) {
-  if (!canHaveStages(thread)) return [];
+  if (!canHaveStages(thread) || runsOnVantle(thread.settings)) return [];
   const work = new PlanWork(workspace, thread);
   const { independentAudit, auditState, engineering } = thread;
   if (engineering && !independentAudit) return [];

@@ -4,9 +4,11 @@ import { useRef, useState } from 'react';
 import {
   ENGINEERING_LIFECYCLE_STAGE_VALUES,
   normalizeLifecycleStages,
+  STAGES_ARE_LOCAL,
   type EngineeringLifecycleStage,
 } from '../../lib/types/planning/lifecycle.ts';
 import { HIDDEN_CONTAINER_PROJECT_IDS, type Thread } from '../../lib/types/thread.ts';
+import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
@@ -41,11 +43,14 @@ export function StagesPick({ thread }: { thread: Thread }) {
       .then(() => work.select(stages))
       .then(() => setTicked((now) => (now === stages ? null : now)));
   };
+  const isElsewhere = isRemoteVantleId(thread.settings?.vantleId);
   const why = thread.independentAudit
     ? 'Locked while this thread is audited. Copy it to use stages.'
     : isUnderWay
       ? 'Under way. End them to choose others.'
-      : 'Each ends in something that you review.';
+      : isElsewhere
+        ? STAGES_ARE_LOCAL
+        : 'Each ends in something that you review.';
   /** What cannot be written again here. */
   const final: Partial<Record<EngineeringLifecycleStage, string>> = {
     ...(planned?.brainstorm?.status === 'finalized' && { brainstorm: 'Final. Its page can begin a new one' }),
@@ -67,7 +72,9 @@ export function StagesPick({ thread }: { thread: Thread }) {
                 key={stage}
                 className="entry"
                 closeOnClick={false}
-                disabled={isUnderWay || thread.independentAudit || (stage in final && !chosen.includes(stage))}
+                disabled={
+                  isUnderWay || thread.independentAudit || ((isElsewhere || stage in final) && !chosen.includes(stage))
+                }
                 checked={chosen.includes(stage)}
                 onCheckedChange={(isOn) => toggle(stage, isOn)}
               >

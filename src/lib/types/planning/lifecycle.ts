@@ -56,3 +56,6 @@ export function representativeLifecycleSelection(
 ): EngineeringLifecycleSelection {
   return stages[0] ?? 'none';
 }
+
+/** Their documents are written and reviewed here, with tools that agents on other machines lack. */
+export const STAGES_ARE_LOCAL = 'Stages are for threads that work on this computer.';

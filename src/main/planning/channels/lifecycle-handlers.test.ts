@@ -80,6 +80,16 @@ test('a thread that is audited independently can only switch stages off', async 
   expect(await choose('t')).toMatchObject({ selection: 'none' });
 });
 
+test('a thread that works on another machine has no stages, whose agent would never hear of them', async () => {
+  const { create, choose, invoke } = await start();
+  await create('here');
+  await create('there', { settings: { modelId: 'own', vantleId: 'attic' } });
+  await expect(choose('there', 'spec')).rejects.toThrow('threads that work on this computer');
+  await choose('here', 'spec');
+  expect(await invoke('inherit', 'here', 'there')).toBeNull();
+  expect(await invoke('get', 'there')).toBeNull();
+});
+
 test('cancelling stops what runs, and needs a confirmation', async () => {
   const { invoke, create, choose, stopTurn } = await start();
   await create('t');

@@ -1,7 +1,8 @@
 import type { AppConfig } from '../../../lib/types/app-config.ts';
-import type { EngineeringLifecycleStage } from '../../../lib/types/planning/lifecycle.ts';
+import { type EngineeringLifecycleStage, STAGES_ARE_LOCAL } from '../../../lib/types/planning/lifecycle.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
+import { isRemoteVantleId } from '../../../lib/vantles/vantle.ts';
 import { isOrchestrationChildThread } from '../../../lib/workspace/thread-roles.ts';
 import type { Core } from '../../core/core.ts';
 import type { EngineeringLifecycleEngine } from '../../threads/engineering-lifecycle-engine.ts';
@@ -44,11 +45,13 @@ export function registerEngineeringLifecycleHandlers(context: LifecycleHandlerCo
   ipc.handle('engineeringLifecycle:select', async (_event, project, thread, selection) => {
     const { projectId, threadId } = await waitForThreadReady(project, thread);
     const { stages } = validateEngineeringLifecycleSelectionInput(selection);
-    if (stages.length > 0 && (await threadManager.getThread(projectId, threadId))?.independentAudit) {
+    const { independentAudit, settings } = (await threadManager.getThread(projectId, threadId)) ?? {};
+    if (stages.length > 0 && independentAudit) {
       throw new Error(
         'Engineering modes are locked while the independent audit is enabled. Fork the thread to use them.',
       );
     }
+    if (stages.length > 0 && isRemoteVantleId(settings?.vantleId)) throw new Error(STAGES_ARE_LOCAL);
     const wasActive = lifecycle.isActive(projectId, threadId);
     const state = lifecycle.select(projectId, threadId, { stages });
     if (state.selection === 'none') return state;
@@ -72,7 +75,8 @@ export function registerEngineeringLifecycleHandlers(context: LifecycleHandlerCo
         ? undefined
         : validateEngineeringLifecycleSelectionInput(stagedSelection).stages;
     const passedOn = whatSiblingsInherit(thread, lifecycle, staged);
-    if (!passedOn) return null;
+    const { settings } = (await threadManager.getThread(projectId, threadId)) ?? {};
+    if (!passedOn || isRemoteVantleId(settings?.vantleId)) return null;
     const state = lifecycle.inherit(projectId, threadId, passedOn);
     await markEngineering(projectId, threadId);
     if (state.selection !== 'none') await applyRoleDefaults(projectId, threadId);

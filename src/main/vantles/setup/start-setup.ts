@@ -1,4 +1,5 @@
 import { errorText } from '../../../lib/error-text.ts';
+import type { Thread } from '../../../lib/types/thread.ts';
 import { Logger } from '../../base/logger.ts';
 import type { Core } from '../../core/core.ts';
 import type { VantlePreview } from '../client/previews/vantle-preview.ts';
@@ -69,8 +70,10 @@ export function startVantleSetup(core: Core, parts: SetupParts): VantleSetup {
   const setup = { harnesses, peeks, setups, gitIdentity };
   registerVantleHandlers({ ...parts, ipc, vault, setup });
 
+  const hasStages = ({ projectId, id, settings }: Thread): boolean =>
+    settings?.loopMode === true || core.chatEngine.engineeringLifecycle.isActive(projectId, id);
   ipc.handle('vantle:selectThread', (_event, ...selection) =>
-    selectThreadVantle({ threads, registry, service, runs }, ...selection),
+    selectThreadVantle({ threads, registry, service, runs, hasStages }, ...selection),
   );
 
   const updates = new HarnessAutoUpdates({

@@ -1,4 +1,5 @@
 import { errorText } from '../../../lib/error-text.ts';
+import { STAGES_ARE_LOCAL } from '../../../lib/types/planning/lifecycle.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import { untoldRefusal, VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import { isRemoteVantleId } from '../../../lib/vantles/vantle.ts';
@@ -30,11 +31,13 @@ interface SelectionParts {
   registry: Pick<VantleRegistry, 'require'>;
   service: Pick<VantleService, 'events' | 'warm'>;
   runs: ThreadRuns;
+  /** Whether stages are chosen for the thread, or its Achievement goes on. */
+  hasStages(thread: Thread): boolean;
 }
 
 /** Moves a thread to a machine, where its next turn begins a conversation of its own. */
 export async function selectThreadVantle(
-  { threads, registry, service, runs }: SelectionParts,
+  { threads, registry, service, runs, hasStages }: SelectionParts,
   project: unknown,
   thread: unknown,
   vantle: unknown,
@@ -49,13 +52,15 @@ export async function selectThreadVantle(
   const stored = await threads.getThread(projectId, threadId);
   if (!stored?.settings) throw new Error('This thread is not ready for a Vantle selection.');
   if (isThreadBusyStatus(stored.status)) throw new Error('Stop or finish the active turn before changing Vantles.');
+  const isRemote = isRemoteVantleId(vantleId);
+  if (isRemote && !isRemoteVantleId(stored.settings.vantleId) && hasStages(stored))
+    throw new Error(`${STAGES_ARE_LOCAL} End them, or choose none, before this one works elsewhere.`);
   const latest = await runs.read({ projectId, threadId });
   if (latest && !latest.finished) {
     if (untold === true) await runs.abandon(stored);
     else if (await isRunning(service, latest))
       throw new Error('The Vantle is still working on this chat. Finish or stop its turn first.');
   }
-  const isRemote = isRemoteVantleId(vantleId);
   if (isRemote) await registry.require(vantleId);
   await threads.clearSessionId(projectId, threadId);
   const { vantlePath: _former, ...settings } = stored.settings;

@@ -110,7 +110,9 @@ export async function sendVantleTurn(
   request: DispatchRequest,
   before: Thread,
 ): Promise<AgentMessage> {
-  const { projectId, threadId, settings, text, attachments } = request;
+  const { projectId, threadId, settings, text, attachments, contract } = request;
+  // It would neither hear what its answer must be, nor be kept from changing what it judges.
+  if (contract) throw new Error('An audit needs an agent that works on this computer.');
   const sessionId = await ensureSession(host, projectId, threadId);
   host.units.turns.beginTurn(sessionId);
   const context = await remoteContext(host, request, before);
