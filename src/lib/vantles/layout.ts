@@ -16,6 +16,8 @@ export const VANTLE_MIRRORED_KNOWN_HOSTS = '.ssh/reroruv-local-github-known-host
 export const VANTLE_VARIABLES_FOLDER = [...DATA_ROOT, 'terminals'].join('/');
 /** Copies of the user's sign-ins, below the home folder. */
 export const VANTLE_ACCOUNTS_FOLDER = [...DATA_ROOT, 'accounts'].join('/');
+/** What the user deletes in a checkout, below the home folder. */
+export const VANTLE_TRASH_FOLDER = [...DATA_ROOT, 'trash'].join('/');
 export const VANTLE_SERVICE_FILE = 'service.mjs';
 
 /** Where the service, its runs and all other data of the app are. */

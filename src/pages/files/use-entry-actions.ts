@@ -2,6 +2,8 @@ import { useState } from 'react';
 import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { DetectedEditor } from '../../lib/types/editor.ts';
 import type { DirectorySize, FileTransferMode, ProjectFileEntry } from '../../lib/types/project-file.ts';
+import { VANTLE_TRASH_FOLDER } from '../../lib/vantles/layout.ts';
+import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import { reach } from '../state/file-place.ts';
 import { enterText } from './file-body.tsx';
 import { lastOf, parentOf } from './path-names.ts';
@@ -43,9 +45,14 @@ export function useEntryActions(
   const remove = (entry: ProjectFileEntry) => {
     const isFolder = entry.kind === 'directory';
     const loss = isUnsaved(entry) ? ' What is not saved there is lost.' : '';
+    // No desktop there shows it.
+    const room = parseRemoteScopeKey(place.scopeBucketId)
+      ? ` It takes up room in ~/${VANTLE_TRASH_FOLDER} on that machine until it is deleted there.`
+      : '';
+    const effect = loss + room;
     const question = {
       title: `Move ${entry.name} to the trash?`,
-      text: (isFolder ? 'The folder goes with everything in it.' : `${entry.path}${loss && '.'}`) + loss,
+      text: (isFolder ? 'The folder goes with everything in it.' : `${entry.path}${effect && '.'}`) + effect,
       confirm: 'Move it',
       run: () => {
         choose(neighbourOf(entry, tree.rows.get() ?? []));
@@ -57,7 +64,9 @@ export function useEntryActions(
     if (isFolder)
       api.invoke('projectFiles:measure', projectId, entry.path, ...rest).then(
         (held) =>
-          workspace.asked.update((now) => (now === question ? { ...question, text: everythingIn(held) + loss } : now)),
+          workspace.asked.update((now) =>
+            now === question ? { ...question, text: everythingIn(held) + effect } : now,
+          ),
         () => undefined,
       );
   };

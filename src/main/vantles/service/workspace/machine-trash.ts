@@ -20,9 +20,11 @@ export class MachineTrash {
   async take(entry: Entry, from: string): Promise<void> {
     await mkdir(this.#folder, { recursive: true, mode: 0o700 });
     const own = join(this.#folder, generateId());
-    const isHere = await rename(from, own).then(() => true, onErrorCode('EXDEV', false));
+    // First: on a full disk the entry stays where it is.
+    await writeJson(this.#noteOn(entry), { place: own, from });
+    if (await rename(from, own).then(() => true, onErrorCode('EXDEV', false))) return;
     // Each disk has a trash of its own, so that nothing needs to be copied.
-    const place = isHere ? own : await moveToTrash(from, { platform: 'linux' });
+    const place = await moveToTrash(from, { platform: 'linux' });
     if (place !== null) await writeJson(this.#noteOn(entry), { place, from });
   }
 
