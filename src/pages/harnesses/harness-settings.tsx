@@ -4,6 +4,7 @@ import { findAgent } from '../../lib/agents.ts';
 import { isOpenCodeV2Version, OPENCODE_HARNESS_ID } from '../../lib/opencode-version.ts';
 import type { RateLimitWindow } from '../../lib/types/providers/account-usage.ts';
 import type { HarnessAccount, HarnessDetectionRow } from '../../lib/types/harness.ts';
+import { VANTLE_ACCOUNTS_FOLDER } from '../../lib/vantles/layout.ts';
 import { quotaKey } from '../state/quotas.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -16,6 +17,7 @@ import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { WorkingLine } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { useNow } from '../ui/use-now.ts';
+import { vantlesOf } from '../vantles/vantles.ts';
 import { AddedAgentDialog, AgentSignIn } from './added-agent.tsx';
 import { HarnessAction } from './harness-action.tsx';
 import { harnessFacts, signsInHere } from './harness-facts.ts';
@@ -164,7 +166,9 @@ function HarnessMenu({ row, accounts }: { row: HarnessDetectionRow; accounts: re
 }
 
 function Account({ account, isOnly }: { account: HarnessAccount; isOnly: boolean }) {
-  const { harnesses, terminals, asked, quotas } = useWorkspace();
+  const workspace = useWorkspace();
+  const { harnesses, terminals, asked, quotas } = workspace;
+  const hasVantles = useSelected(vantlesOf(workspace).registry, (registry) => (registry?.vantles.length ?? 0) > 1);
   const isDefault = useSelected(harnesses.accounts.list, () => harnesses.accounts.isForNewThreads(account));
   const quota = useSelected(quotas.known, (known) => known.get(quotaKey({ ...account, accountId: account.id })));
   const now = useNow(60_000);
@@ -195,10 +199,14 @@ function Account({ account, isOnly }: { account: HarnessAccount; isOnly: boolean
           title: `Sign out of ${account.label}?`,
           confirm: 'Sign out',
           run: () => void harnesses.accounts.signOut(account),
-          text:
+          text: [
             account.containerKind === 'managed'
               ? 'Threads that use this account go on with another one.'
               : 'You are signed out in your terminal, too.',
+            hasVantles && `Where agents on your Vantles used it, a copy stays in ~/${VANTLE_ACCOUNTS_FOLDER}.`,
+          ]
+            .filter(Boolean)
+            .join(' '),
         }),
     },
   ];
