@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '../../src/lib/error-text.ts';
 import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
-import type { TurnSendOptions } from '../../src/lib/types/driver.ts';
+import type { ParkedSession, TurnSendOptions } from '../../src/lib/types/driver.ts';
 import type { PermissionAnswer } from '../../src/lib/types/permission.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
 import { ScriptedDriver, type ScriptedTurn } from '../../src/main/chat/chat-engine/scripted-driver.ts';
@@ -93,8 +93,8 @@ export class PlayedAgent extends ScriptedDriver {
   readonly #waiting = new Map<string, (answer: unknown) => void>();
   readonly #remembered = new Map<string, string>();
 
-  constructor(tools: PlayedAgent['tools']) {
-    super({ id: 'pi' });
+  constructor(tools: PlayedAgent['tools'], id: string) {
+    super({ id });
     this.tools = tools;
     this.recall();
   }
@@ -102,6 +102,7 @@ export class PlayedAgent extends ScriptedDriver {
   /** What agents of another app were told. */
   recall(): void {
     for (const [session, transcript] of Object.entries(computer.journal.transcripts)) {
+      if (!session.startsWith(this.id)) continue;
       if (this.busySessions.has(session) || this.#remembered.get(session) === transcript) continue;
       this.#remembered.set(session, transcript);
       this.transcripts.set(session, JSON.parse(transcript));
@@ -118,10 +119,27 @@ export class PlayedAgent extends ScriptedDriver {
 
   override async createSession(): Promise<string> {
     this.recall();
-    const sessionId = `session-${this.transcripts.size + 1}`;
+    const sessionId = `${this.id}-session-${(computer.journal.sessions += 1)}`;
     this.transcripts.set(sessionId, []);
     this.remember(sessionId);
     return sessionId;
+  }
+
+  async tagSessionThread(_projectPath: string, sessionId: string, threadId: string): Promise<void> {
+    computer.journal.threadOf[sessionId] = threadId;
+  }
+
+  /** It goes on with what it knows of a thread that comes back to it. */
+  override async findThreadSession(_projectPath: string, threadId: string): Promise<ParkedSession | null> {
+    this.recall();
+    const sessionId = [...this.transcripts.keys()].findLast((id) => computer.journal.threadOf[id] === threadId);
+    const last = this.transcripts.get(sessionId ?? '')?.at(-1);
+    return sessionId && last ? { sessionId, lastMessageId: last.id, native: true } : null;
+  }
+
+  async deleteSession(_projectPath: string, sessionId: string): Promise<void> {
+    this.transcripts.delete(sessionId);
+    delete computer.journal.transcripts[sessionId];
   }
 
   override loadMessages(projectPath: string, sessionId: string): Promise<AgentMessage[]> {
@@ -139,6 +157,7 @@ export class PlayedAgent extends ScriptedDriver {
   override async steerPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
     await super.steerPrompt(projectPath, options);
     this.#hear(options);
+    this.remember(options.sessionId);
   }
 
   /** A turn that is stopped waits for nothing any more. */
@@ -184,16 +203,23 @@ export class PlayedAgent extends ScriptedDriver {
   }
 
   #hear(prompt: TurnSendOptions): void {
-    const { text, sessionId } = prompt;
+    const { text, sessionId, historyRecap = '' } = prompt;
     this.tools.noteTurn(sessionId);
-    console.log(`the agent reads ${JSON.stringify(text)}`);
+    console.log(`${sessionId} reads ${JSON.stringify(text)}`);
     // The app quotes what the agent has said, above a reply to it and when it was cut off, and names files of its that were undone.
     const said = text.replaceAll(TO_WORKERS, '').replaceAll(FILES, '').replaceAll(ANSWERS, '');
     // It says again what an agent may have missed as the app ended, or was kept from by its provider.
     const again = wordsIn(
       /^(The app ended right after|You were asked this before).*User message:/s.exec(said)?.[0] ?? '',
     );
-    const { heard, pawns, promised, sent } = computer.journal;
+    const { journal } = computer;
+    const { heard, pawns, promised, sent } = journal;
+    const told = `${journal.recaps[sessionId] ?? ''}${historyRecap}`;
+    journal.recaps[sessionId] = told;
+    const known = new Set(wordsIn(`${JSON.stringify(this.transcripts.get(sessionId))}${told}${text}`));
+    for (const each of sent)
+      if (each.threadId === journal.threadOf[sessionId] && !each.gone && journal.isRead(each) && !known.has(each.word))
+        journal.unknown ??= `${sessionId} was told ${wordsIn(said).join(', ')}, and knows nothing of ${each.word}`;
     for (const each of promised) each.isKept ||= text.includes(`"${each.task}"`);
     for (const each of pawns) each.isKept ||= isReport(text) && new RegExp(`: ${each.part}\\b`).test(text);
     // One that was sent again is heard anew.
@@ -215,7 +241,7 @@ const isReminder = ({ text }: TurnSendOptions): boolean => /(^|user message\W+)C
 /** Of a pawn, as it comes or as the app tells of it again. */
 const isReport = (text: string): boolean => /\bPawn (agent|finished|failed|stopped)\b/.test(text);
 
-const sessionOf = (requestId: string): string => /^session-\d+/.exec(requestId)?.[0] ?? '';
+const sessionOf = (requestId: string): string => /^\w+-session-\d+/.exec(requestId)?.[0] ?? '';
 
 /** One turn of the agent's. */
 class Work {

@@ -70,8 +70,13 @@ export class Journal {
   readonly runs = new Map<string, string>();
   /** Threads that the person deleted, and the app said so. */
   deleted: string[] = [];
-  /** By session. */
+  /** By session, as are the threads that agents know them by. */
   transcripts: Record<string, string> = {};
+  readonly threadOf: Record<string, string> = {};
+  readonly recaps: Record<string, string> = {};
+  sessions = 0;
+  /** What was said before in its thread, and an agent did not know. */
+  unknown: string | undefined;
   /** Cards to which the person has said yes, and requests of agents that heard a yes. */
   readonly agreed: string[] = [];
   readonly granted: string[] = [];

@@ -22,7 +22,7 @@ import { PAWN_DEEDS } from './pawns.ts';
 import { RECORDING_DEEDS } from './recordings.ts';
 import { SERVER_DEEDS } from './servers.ts';
 import { noteEarlier, replace, send, shownOf } from './sending.ts';
-import type { World } from './world.ts';
+import { AGENTS, type World } from './world.ts';
 
 const NIGHT_MS = 10 * 3_600_000;
 
@@ -100,6 +100,12 @@ export const DEEDS = {
       noteEarlier(world, thread, text);
       return outbox.sendAgain(thread, { text, files: [], replaces: asked.id });
     });
+  }),
+  'has the other agent go on': inOpenThread(2, ({ workspace }, _pick, thread) => {
+    // On the other machine there is only one.
+    if (thread.settings?.vantleId) return;
+    const harnessId = AGENTS.find((id) => id !== thread.settings?.harnessId);
+    void workspace.chooseSettings(thread, { ...thread.settings, harnessId });
   }),
   stops: deed(4, (world, pick) => {
     const thread = one(world.listed.filter(isAtWork), pick);

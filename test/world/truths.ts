@@ -48,7 +48,7 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
     const { state, pendingQuestions } = world.services.chatEngine;
     const permissions = [...state.pendingPermissions.values()].map(({ request }) => request);
     const asked = JSON.stringify([...permissions, ...pendingQuestions.values()]);
-    for (const id of world.agent.unanswered) if (!asked.includes(id)) yield `an agent waits for an answer to ${id}`;
+    for (const id of world.unanswered) if (!asked.includes(id)) yield `an agent waits for an answer to ${id}`;
   },
 
   *"a person's card is answered by nobody else"() {
@@ -61,7 +61,7 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
     const elsewhere = await world.ask('thread:listForeignRuns');
     for (const thread of world.threads) {
       if (elsewhere.some(({ threadId }) => threadId === thread.id)) continue;
-      const works = world.agent.busySessions.has(thread.sessionId ?? '');
+      const works = world.busySessions.includes(thread.sessionId ?? '');
       const isShown = isThreadBusyStatus(thread.status);
       if (isShown && !works) yield `nothing works for ${nameOf(thread)}`;
       if (works && !isShown && thread.status !== 'awaiting_approval') yield `unseen work for ${nameOf(thread)}`;
@@ -136,6 +136,10 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
         if (!message.includes(sent.answers ?? '')) yield `${sent.word} answers "${sent.answers}", which was not there`;
   },
 
+  *'an agent knows what was said in its thread before, also to another agent'() {
+    if (computer.journal.unknown) yield computer.journal.unknown;
+  },
+
   *'whoever gave work to another thread hears how it ended'(world) {
     for (const { threadId, task, isGiven, isKept } of computer.journal.promised) {
       // The person may have had it do more.
@@ -177,9 +181,9 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
       const { messages, hasOlder } = await storedOf(world, thread);
       if (hasOlder) continue;
       const stored = wordsOf(messages);
-      const answers = (world.agent.transcripts.get(thread.sessionId ?? '') ?? []).filter(
-        ({ role, completedAt }) => role === 'assistant' && completedAt,
-      );
+      const answers = world.agents
+        .flatMap(({ transcripts }) => transcripts.get(thread.sessionId ?? '') ?? [])
+        .filter(({ role, completedAt }) => role === 'assistant' && completedAt);
       for (const part of answers.flatMap(({ parts }) => parts)) {
         if (part.type !== 'text' || stored.includes(part.text)) continue;
         if (computer.journal.sent.some(({ word, gone }) => !gone && part.text.includes(`${word}.`)))

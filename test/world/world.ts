@@ -42,13 +42,14 @@ import { terminateActiveConnections } from '../../src/main/chat/chat-engine/life
 /** Programs of this machine that no day needs. */
 const LEFT_OUT = new Set(['installed agents', 'models of agents', 'installed editors']);
 const PAGES = '/app/pages';
+export const AGENTS = ['pi', 'codex'];
 const SETTINGS = { harnessId: 'pi', providerId: 'lab', modelId: 'model' };
 
 /** The app from one start to its end: its main process as it is, its page's state, and the agent it drives. */
 export class World {
   readonly folder = homedir();
   readonly project = join(this.folder, 'project');
-  readonly agent = new PlayedAgent(this);
+  readonly agents = AGENTS.map((id) => new PlayedAgent(this, id));
   readonly services: Services;
   readonly designHistory: DesignHistoryService;
   projectId = '';
@@ -106,7 +107,7 @@ export class World {
       },
     });
     ipc.handle('app:confirmClose', (_event, forced) => this.#quit.closeConfirmed(forced === true));
-    takeDrivers(chatEngine, [this.agent]);
+    takeDrivers(chatEngine, this.agents);
     followEndsOfWork(this);
     reachMachine(this);
     ipc.handle('app:setWindowControls', async () => {});
@@ -186,6 +187,15 @@ export class World {
 
   get threads(): Thread[] {
     return [...this.workspace.threads.all.get().values()].filter(({ projectId }) => projectId === this.projectId);
+  }
+
+  get busySessions(): string[] {
+    return this.agents.flatMap((agent) => [...agent.busySessions]);
+  }
+
+  /** Requests that agents still wait on. */
+  get unanswered(): string[] {
+    return this.agents.flatMap((agent) => agent.unanswered);
   }
 
   /** Those that a person opens from a list. A pawn is seen in the thread that spawned it. */
@@ -304,8 +314,9 @@ export class World {
   }
 
   #callerOf(sessionId: string) {
-    const { projectId = '', threadId = '' } = this.services.chatEngine.sessionRegistry.get(sessionId) ?? {};
-    return { projectId, threadId, sessionId, projectPath: this.project, harnessId: 'pi' };
+    const record = this.services.chatEngine.sessionRegistry.get(sessionId);
+    const { projectId = '', threadId = '', driverId: harnessId = '' } = record ?? {};
+    return { projectId, threadId, sessionId, projectPath: this.project, harnessId };
   }
 
   /** Where a scope's threads work. */
@@ -317,7 +328,7 @@ export class World {
 
   /** The person closes the window, and agrees to what they are asked. */
   async quit(): Promise<void> {
-    this.#closing = { atWork: new Set(this.agent.busySessions), servers: [...computer.journal.servers] };
+    this.#closing = { atWork: new Set(this.busySessions), servers: [...computer.journal.servers] };
     for (const session of this.#closing.atWork) computer.journal.noteCut(session);
     this.#state.mainWindow?.close();
     for (let waited = 0; this.#shell.exitCode === undefined && waited < 60_000; waited += 20) await computer.play(20);
@@ -334,9 +345,9 @@ export class World {
         // What another one leaves behind is taken over a little later.
         others() !== before ||
         this.threads.some(({ status }) => isThreadBusyStatus(status)) ||
-        this.agent.busySessions.size > this.agent.unanswered.length;
+        this.busySessions.length > this.unanswered.length;
       calm = isBusy ? 0 : calm + 1;
     }
-    this.agent.recall();
+    for (const agent of this.agents) agent.recall();
   }
 }
