@@ -28,6 +28,7 @@ test('only what is known is told of an agent whose Vantle is out of reach', asyn
   await found.missed(lost);
   reach.heard();
   await reach.missed(new Error('connect ECONNREFUSED /home/me/service.sock'));
+  await reach.missed(Object.assign(new Error('database or disk is full'), { errcode: 13 }));
   expect(told).toEqual([
     'Attic is out of reach. It goes on until it has to ask this computer.',
     'Attic is out of reach. The agent goes on there.',
@@ -38,6 +39,7 @@ test('only what is known is told of an agent whose Vantle is out of reach', asyn
     'Attic is out of reach. Nothing was heard of the agent since the app started.',
     undefined,
     'Attic is out of reach. The agent was last heard of a moment ago.',
+    'What the agent says cannot be saved on this computer now. It goes on, and nothing is lost.',
   ]);
 });
 

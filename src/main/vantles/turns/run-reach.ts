@@ -1,6 +1,8 @@
+import { errorCode } from '../../../lib/error-code.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { isRefusal } from '../../../lib/vantles/connection-refusals.ts';
 import { VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
+import { mayPass } from '../../database/sqlite-errors.ts';
 import { serviceNotRunning } from '../client/service-faults.ts';
 import { VANTLE_MISSING } from '../registry/vantle-registry.ts';
 
@@ -63,6 +65,9 @@ export class RunReach {
   }
 
   async missed(error: unknown): Promise<void> {
+    // The Vantle was heard, and keeps what could not be stored here.
+    if (mayPass(error) || errorCode(error) === 'ENOSPC')
+      return this.#show('What the agent says cannot be saved on this computer now. It goes on, and nothing is lost.');
     this.#isLost = true;
     const reason = errorText(error);
     const isRefused = isRefusal(reason);
