@@ -64,14 +64,7 @@ function SideChatPanel({ thread, chat }: Pick<DockProps, 'thread'> & { chat: Sid
     navigation.dockFocus.set(false);
   }, [navigation, isCalled, scroller]);
 
-  const send = () => {
-    const question = text.trim();
-    if (!question || busy) return;
-    chat.typed.set('');
-    void chat.send(question).then((sent) => {
-      if (!sent) chat.typed.update((now) => now || question);
-    });
-  };
+  const ask = () => void chat.ask();
   const keep = async (kind: 'own' | 'attached') => {
     const made = await chat.toThread(kind);
     if (!made) return;
@@ -148,7 +141,7 @@ function SideChatPanel({ thread, chat }: Pick<DockProps, 'thread'> & { chat: Sid
         className="composer"
         onSubmit={(event) => {
           event.preventDefault();
-          send();
+          ask();
         }}
       >
         <div className="col">
@@ -158,7 +151,7 @@ function SideChatPanel({ thread, chat }: Pick<DockProps, 'thread'> & { chat: Sid
             value={text}
             placeholder="Ask a quick question"
             onChange={(next) => chat.typed.set(next)}
-            onSend={send}
+            onSend={ask}
           />
           <div className="controls">
             <SettingsPickers settings={settings} onChange={chat.settings.set.bind(chat.settings)} />

@@ -40,6 +40,7 @@ export class SideChat {
   #session: string | undefined;
   /** The newest question. */
   #asked = '';
+  #isMoving = false;
   /** Events of sessions that may turn out to be this one's. */
   #unclaimed: EngineEvent[] = [];
   #frame = 0;
@@ -56,9 +57,17 @@ export class SideChat {
     });
   }
 
-  async send(text: string): Promise<boolean> {
+  /** Asks what is typed. A question that the chat doesn't hold in the end is there again, before what was typed since. */
+  async ask(): Promise<void> {
+    const question = this.typed.get().trim();
+    if (!question || this.busy.get()) return;
+    this.typed.set('');
+    if (!(await this.#send(question))) this.typed.update((since) => [question, since].filter(Boolean).join('\n\n'));
+  }
+
+  async #send(text: string): Promise<boolean> {
     const thread = this.#thread();
-    if (!thread || this.busy.get()) return false;
+    if (!thread) return false;
     const id = messageId();
     this.#live = new Map(this.#live).set(id, {
       id,
@@ -91,7 +100,7 @@ export class SideChat {
     if (conversation.length) this.#kept = conversation;
     if (conversation.length || !answer) this.#live = new Map();
     this.#show();
-    return answer !== undefined || conversation.length > 0;
+    return answer !== undefined || conversation.some((message) => message.id === id);
   }
 
   async abort(): Promise<void> {
@@ -105,18 +114,20 @@ export class SideChat {
   /** A thread of its own, or one that belongs to the conversation it was opened from. */
   async toThread(kind: 'own' | 'attached'): Promise<Thread | undefined> {
     const thread = this.#thread();
-    return (
-      thread &&
-      this.#notices.attempt(() =>
-        this.#api.invoke(
-          kind === 'own' ? 'temporary-chat:convertToThread' : 'temporary-chat:attachToThread',
-          thread.projectId,
-          thread.id,
-          this.id,
-          this.#settingsOf(thread),
-        ),
-      )
+    // A double click makes no second one.
+    if (!thread || this.#isMoving) return undefined;
+    this.#isMoving = true;
+    const made = await this.#notices.attempt(() =>
+      this.#api.invoke(
+        kind === 'own' ? 'temporary-chat:convertToThread' : 'temporary-chat:attachToThread',
+        thread.projectId,
+        thread.id,
+        this.id,
+        this.#settingsOf(thread),
+      ),
     );
+    this.#isMoving = false;
+    return made;
   }
 
   /** Takes a message out with everything after it. */

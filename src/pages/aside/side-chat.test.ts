@@ -1,0 +1,26 @@
+import { expect, test, vi } from 'vitest';
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { Notices } from '../state/notices.ts';
+import { SideChat } from './side-chat.ts';
+
+test('a question that nobody was asked is there again, and one click too many keeps nothing twice', async () => {
+  vi.stubGlobal('cancelAnimationFrame', () => undefined);
+  const kept: string[] = [];
+  const invoke = async (channel: string) => {
+    if (channel === 'agent:loadTemporaryConversation') return [{ id: 'first', role: 'user', createdAt: 1, parts: [] }];
+    if (channel === 'agent:sendTemporaryPrompt') throw new Error('Sign in again');
+    if (channel === 'temporary-chat:attachToThread') kept.push(channel);
+    return null;
+  };
+  const api = { invoke, on: () => () => undefined } as unknown as PageApi;
+  const chat = new SideChat(api, new Notices(), () => ({ id: 't', projectId: 'p' }) as Thread);
+  chat.typed.set('And the second?');
+  const asked = chat.ask();
+  chat.typed.set('A third');
+  await asked;
+  expect(chat.typed.get()).toBe('And the second?\n\nA third');
+  await Promise.all([chat.toThread('attached'), chat.toThread('attached')]);
+  expect(kept).toHaveLength(1);
+  chat.close();
+});
