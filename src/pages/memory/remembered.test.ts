@@ -7,7 +7,7 @@ import { Remembered } from './remembered.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
-test('what is saved of a memory at once is kept together', async () => {
+test('what is saved of a memory at once is kept together, and nothing counts as saved that is gone', async () => {
   vi.stubGlobal('addEventListener', () => undefined);
   const entry = {
     id: 'm',
@@ -28,4 +28,7 @@ test('what is saved of a memory at once is kept together', async () => {
   } as unknown as Workspace);
   await Promise.all([remembered.save(entry, { label: 'Money' }), remembered.save(entry, { enabled: false })]);
   expect(stored).toMatchObject([{ label: 'Money', enabled: false }]);
+
+  stored = [];
+  await expect(remembered.save(entry, { content: 'Whole cents' })).rejects.toThrow('nothing is saved');
 });

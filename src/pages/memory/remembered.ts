@@ -98,7 +98,9 @@ export class Remembered {
     const { api } = this.#workspace;
     const from = fileOf(entry);
     const stored = await api.invoke('memory:getEntries', from.projectId, from.threadId);
-    const now = stored.find(({ id }) => id === entry.id) ?? entry;
+    const now = stored.find(({ id }) => id === entry.id);
+    // The page goes on showing it, with what is typed there.
+    if (!now) throw new Error('This memory was moved or forgotten elsewhere, so nothing is saved.');
     if (fields.content !== undefined && now.content !== entry.content) {
       this.changed();
       throw new Error('This memory was changed elsewhere since you began, so nothing is saved yet.');
