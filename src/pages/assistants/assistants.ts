@@ -5,6 +5,7 @@ import {
   ORVO_ASSISTANT_ID,
 } from '../../lib/assistants/assistant.ts';
 import { sortAssistants } from '../../lib/assistants/order.ts';
+import { isOrvoConversation } from '../../lib/assistants/orvo.ts';
 import { type AssistantRecap, patchOfRecap } from '../../lib/assistants/recap.ts';
 import type {
   Assistant,
@@ -19,6 +20,7 @@ import { sentenceOf } from '../state/notices.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { settingsForNew } from '../state/settings-for-new.ts';
 import { Store } from '../state/store.ts';
+import { isUntouched } from '../state/threads.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import type { Answer } from '../ui/use-answer.ts';
@@ -105,7 +107,17 @@ export class Assistants {
   }
 
   newOrvoConversation(): Promise<void> {
-    return this.#begin(ORVO_ASSISTANT_ID, () => this.#workspace.api.invoke('assistant:createOrvoConversation'));
+    const untouched = this.#untouched([...this.#workspace.threads.all.get().values()].filter(isOrvoConversation));
+    return this.#begin(
+      ORVO_ASSISTANT_ID,
+      async () => untouched ?? this.#workspace.api.invoke('assistant:createOrvoConversation'),
+    );
+  }
+
+  /** In which nothing was said or typed. */
+  #untouched(threads: readonly Thread[]): Thread | undefined {
+    const { drafts } = this.#workspace;
+    return threads.find((thread) => isUntouched(thread) && !thread.lastRunAt && !drafts.holds(thread));
   }
 
   #begin(assistantId: string, make: () => Promise<Thread>): Promise<void> {
@@ -302,9 +314,7 @@ export class Assistants {
 
   /** A conversation with the assistant, which takes its name from what is said first. */
   talk(assistant: Assistant): Promise<void> {
-    const untouched = this.tasksOf(assistant).find(
-      (task) => task.status === 'created' && task.titleSource === 'default' && !task.drafting && !task.lastRunAt,
-    );
+    const untouched = this.#untouched(this.tasksOf(assistant));
     const settings = this.#settingsOf(assistant);
     return this.#begin(
       assistant.id,
