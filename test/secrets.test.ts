@@ -67,8 +67,9 @@ test("the values of an env file move into the vault, and reach a thread's progra
     await see(page, 'Line 1: A quotation mark is not closed.');
     await look(app, 'secrets-editor');
     await editor.fill('API_KEY="hunter#4"\nDATABASE_URL=\nREGION=north\n');
-    await press(page, 'Save');
+    await page.getByRole('button', { name: 'Save', exact: true }).dblclick();
     await editor.waitFor({ state: 'detached' });
+    await expect.poll(() => page.getByText('is not saved yet').count()).toBe(0);
     expect(file('.env')).toBe(managed);
     expect(file('.tdl/secrets/.env')).toBe(ORIGINAL);
     execFileSync('git', ['check-ignore', '-q', '.tdl/secrets/.env'], { cwd: folder });

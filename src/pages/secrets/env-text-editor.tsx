@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { envAssignment, envFilePath, parseProjectEnvFile } from '../../lib/secrets/project-env.ts';
 import type { EnvFilePlace, EnvValues } from '../../lib/types/project-env.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { dropSecondClick } from '../ui/second-click.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { envSecretsOf, envSubject, type EnvDraft } from './env-secrets.ts';
@@ -103,7 +104,7 @@ function Editor({ projectId, place, onClose, values }: Props & { values: EnvValu
           yours in place.
         </StateLine>
       )}
-      <div className="answers">
+      <div className="answers" onClickCapture={dropSecondClick}>
         <button type="button" className="primary" disabled={faults.length > 0} onClick={() => void save()}>
           Save
         </button>
