@@ -18,10 +18,17 @@ class StickyNotes {
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
     this.#notices = notices;
+    // Another instance of the app may have changed them.
+    addEventListener('focus', () => void this.load());
   }
 
   async load(): Promise<void> {
-    await this.#notices.attempt(async () => this.list.set(await this.#api.invoke('note:listSticky')));
+    const before = this.list.get();
+    const now = await this.#notices.attempt(() => this.#api.invoke('note:listSticky'));
+    if (!now) return;
+    // What was done here meanwhile may not be in it.
+    if (this.list.get() !== before) return this.load();
+    this.list.set(now);
   }
 
   async add(): Promise<void> {
