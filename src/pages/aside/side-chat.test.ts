@@ -1,8 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import { TextKeeper } from '../../../test/support/text-keeper.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { Notices } from '../state/notices.ts';
+import type { Workspace } from '../state/workspace.ts';
 import { SideChat } from './side-chat.ts';
+import { sideChatsOf } from './side-chats.ts';
 
 test('a question that nobody was asked is there again, and one click too many keeps nothing twice', async () => {
   vi.stubGlobal('cancelAnimationFrame', () => undefined);
@@ -23,4 +26,19 @@ test('a question that nobody was asked is there again, and one click too many ke
   await Promise.all([chat.toThread('attached'), chat.toThread('attached')]);
   expect(kept).toHaveLength(1);
   chat.close();
+});
+
+test('half a side question outlives the window', async () => {
+  const keeper = new TextKeeper();
+  const api = { on: () => () => undefined } as unknown as PageApi;
+  const openWindow = async () => {
+    const keptTexts = keeper.nextPage();
+    await keptTexts.loaded;
+    const chats = sideChatsOf({ api, keptTexts } as unknown as Workspace);
+    chats.open('t');
+    return chats.all.get().get('t')!.typed;
+  };
+  const typed = await openWindow();
+  typed.set('Which of the');
+  expect((await openWindow()).get()).toBe('Which of the');
 });

@@ -1,38 +1,40 @@
-import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { Notices } from '../state/notices.ts';
-import { SideChat } from './side-chat.ts';
-import { Store } from '../state/store.ts';
-import type { Threads } from '../state/threads.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
+import { Store } from '../state/store.ts';
+import { unsavedWorkOf } from '../state/unsaved.ts';
+import type { Workspace } from '../state/workspace.ts';
+import { SideChat } from './side-chat.ts';
 
-export const sideChatsOf = perWorkspace(({ api, notices, threads }) => new SideChats(api, notices, threads));
+export const sideChatsOf = perWorkspace((workspace) => new SideChats(workspace));
 
 /** One side chat a thread, kept while the reader looks at other threads. */
 class SideChats {
   readonly all = new Store<ReadonlyMap<string, SideChat>>(new Map());
-  readonly #api: PageApi;
-  readonly #notices: Notices;
-  readonly #threads: Threads;
+  readonly #workspace: Workspace;
 
-  constructor(api: PageApi, notices: Notices, threads: Threads) {
-    this.#api = api;
-    this.#notices = notices;
-    this.#threads = threads;
+  constructor(workspace: Workspace) {
+    this.#workspace = workspace;
   }
 
   open(threadId: string): void {
-    if (!this.all.get().has(threadId))
-      this.all.update((all) =>
-        new Map(all).set(threadId, new SideChat(this.#api, this.#notices, () => this.#threads.get(threadId))),
-      );
+    if (this.all.get().has(threadId)) return;
+    const { api, notices, threads } = this.#workspace;
+    const chat = new SideChat(api, notices, () => threads.get(threadId));
+    // The chat goes with the window, half a question doesn't.
+    const unsaved = unsavedWorkOf(this.#workspace);
+    const id = `side question ${threadId}`;
+    const typed = unsaved.all.get().get(id)?.content;
+    if (typeof typed === 'string') chat.typed.set(typed);
+    chat.typed.subscribe(() => {
+      const content = chat.typed.get();
+      unsaved.put(id, content ? { content, from: '' } : null);
+    });
+    this.all.update((all) => new Map(all).set(threadId, chat));
   }
 
   /** The next question begins anew, with what is typed of it. */
   close(threadId: string): void {
-    const before = this.all.get().get(threadId);
-    before?.close();
+    this.all.get().get(threadId)?.close();
     this.all.update((all) => new Map([...all].filter(([id]) => id !== threadId)));
     this.open(threadId);
-    if (before) this.all.get().get(threadId)?.typed.set(before.typed.get());
   }
 }
