@@ -78,6 +78,14 @@ test('a notification leads to its issue, which is answered, sorted, related and 
   await press(page, 'Show it');
 
   await see(page, 'The same with 409.');
+  await pick(page, 'More of this comment by payments-lead', 'Edit');
+  await fieldOf(page, 'Edited text').fill('The same with 409 and 410.');
+  issue.comments[0]!.body = 'The same with 409, since May.';
+  await press(page, 'Refresh');
+  await see(page, 'The same with 409, since May.');
+  await press(page, 'Keep mine');
+  await press(page, 'Save');
+  await expect.poll(() => issue.comments[0]?.body, PATIENCE).toBe('The same with 409 and 410.');
   github.trouble = { kind: 'no right', only: /^POST .*comments/ };
   await fieldOf(page, 'Comment').fill('I will look into it.');
   await press(page, 'Comment');

@@ -79,17 +79,27 @@ interface FormProps extends Omit<FieldProps, 'value' | 'onChange' | 'onSubmit'> 
   onSend: (text: string) => Promise<unknown>;
   /** What was read of the conversation. Until it is read again, what was sent stands above the field. */
   conversation?: unknown;
+  /** Something has to be decided before the text can go. */
+  isHeld?: boolean;
   /** Further answers; with them the buttons are there before anything is typed. */
   children?: ReactNode;
 }
 
-export function CommentForm({ draftKey, confirm, onSend, conversation, children, ...field }: FormProps) {
+export function CommentForm({
+  draftKey,
+  confirm,
+  onSend,
+  conversation,
+  isHeld = false,
+  children,
+  ...field
+}: FormProps) {
   const { repository } = field;
   const [text = '', setText] = useDraft(repository, draftKey);
   const [isSending, setIsSending] = useState(false);
   const [sent, setSent] = useUntilRead<string>(conversation);
   const failure = useFormFailure();
-  const isReady = text.trim() !== '' && !isSending;
+  const isReady = text.trim() !== '' && !isSending && !isHeld;
   const send = async () => {
     if (!isReady) return;
     setIsSending(true);

@@ -8,8 +8,10 @@ import {
   type ReactionContent,
   type ReactionGroup,
 } from '../../lib/types/source-control/github.ts';
+import { versionOf } from '../state/unsaved.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
+import { OutrunLine } from '../ui/outrun-line.tsx';
 import { CommentForm } from './comment-form.tsx';
 import { type RepositoryProps, useDraft } from './github-repository.ts';
 import { Avatar, useMomentOf, useNameOf } from './people.tsx';
@@ -67,6 +69,17 @@ export function Comment({ repository, said, deed, mark, reactions = [], react, e
   const [edited, setEdited] = useDraft(repository, draftKey);
   const [saved, setSaved] = useUntilRead<string>(said);
   const body = saved ?? said.body;
+  // What stood there when the editing began: it may go on days later.
+  const [from, setFrom] = useDraft(repository, `from ${said.url}`);
+  const isOutrun = from !== undefined && from !== versionOf(body);
+  const startEditing = () => {
+    setEdited(body);
+    setFrom(versionOf(body));
+  };
+  const stopEditing = () => {
+    setEdited(undefined);
+    setFrom(undefined);
+  };
   const author = nameOf(said.authorLogin);
   const role = said.authorIsBot ? 'bot' : said.authorAssociation && ROLES[said.authorAssociation];
   const isMine = (content: ReactionContent) =>
@@ -86,7 +99,7 @@ export function Comment({ repository, said, deed, mark, reactions = [], react, e
   }));
   const menu: MenuEntry[] = [
     ...(react ? [{ label: 'React', entries: choices }] : []),
-    ...(edit ? [{ label: 'Edit', run: () => setEdited(edited ?? body) }] : []),
+    ...(edit && edited === undefined ? [{ label: 'Edit', run: startEditing }] : []),
     ...entries,
     { label: 'Copy the link', run: () => void navigator.clipboard.writeText(said.url) },
     ...(remove ? [{ label: 'Delete…', apart: true, run: () => askToRemove(remove) }] : []),
@@ -112,21 +125,29 @@ export function Comment({ repository, said, deed, mark, reactions = [], react, e
         />
       </header>
       {edit && edited !== undefined ? (
-        <CommentForm
-          repository={repository}
-          draftKey={draftKey}
-          label="Edited text"
-          confirm="Save"
-          autoFocus
-          onSend={async (text) => {
-            await repository.send(() => edit(text));
-            setSaved(text);
-          }}
-        >
-          <button type="button" className="quiet" onClick={() => setEdited(undefined)}>
-            Cancel
-          </button>
-        </CommentForm>
+        <>
+          <OutrunLine
+            unsaved={{ isOutrun, keepMine: () => setFrom(versionOf(body)), change: stopEditing }}
+            theirs={body}
+          />
+          <CommentForm
+            repository={repository}
+            draftKey={draftKey}
+            label="Edited text"
+            confirm="Save"
+            autoFocus
+            isHeld={isOutrun}
+            onSend={async (text) => {
+              await repository.send(() => edit(text));
+              setSaved(text);
+              setFrom(undefined);
+            }}
+          >
+            <button type="button" className="quiet" onClick={stopEditing}>
+              Cancel
+            </button>
+          </CommentForm>
+        </>
       ) : (
         body && <RemoteText text={body} />
       )}
