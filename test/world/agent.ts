@@ -217,9 +217,10 @@ export class PlayedAgent extends ScriptedDriver {
     const told = `${journal.recaps[sessionId] ?? ''}${historyRecap}`;
     journal.recaps[sessionId] = told;
     const known = new Set(wordsIn(`${JSON.stringify(this.transcripts.get(sessionId))}${told}${text}`));
+    const threadId = journal.threadOf[sessionId] ?? '';
     for (const each of sent)
-      if (each.threadId === journal.threadOf[sessionId] && !each.gone && journal.isRead(each) && !known.has(each.word))
-        journal.unknown ??= `${sessionId} was told ${wordsIn(said).join(', ')}, and knows nothing of ${each.word}`;
+      if (each.threadId === threadId && !each.gone && journal.isRead(each) && !known.has(each.word))
+        journal.unknown.push({ threadId, sessionId, word: each.word });
     for (const each of promised) each.isKept ||= text.includes(`"${each.task}"`);
     for (const each of pawns) each.isKept ||= isReport(text) && new RegExp(`: ${each.part}\\b`).test(text);
     // One that was sent again is heard anew.

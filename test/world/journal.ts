@@ -76,7 +76,7 @@ export class Journal {
   readonly recaps: Record<string, string> = {};
   sessions = 0;
   /** What was said before in its thread, and an agent did not know. */
-  unknown: string | undefined;
+  readonly unknown: { threadId: string; sessionId: string; word: string }[] = [];
   /** Cards to which the person has said yes, and requests of agents that heard a yes. */
   readonly agreed: string[] = [];
   readonly granted: string[] = [];

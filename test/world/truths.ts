@@ -136,8 +136,14 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
         if (!message.includes(sent.answers ?? '')) yield `${sent.word} answers "${sent.answers}", which was not there`;
   },
 
-  *'an agent knows what was said in its thread before, also to another agent'() {
-    if (computer.journal.unknown) yield computer.journal.unknown;
+  async *'an agent knows what was said in its thread before, also to another agent'(world) {
+    for (const { threadId, sessionId, word } of computer.journal.unknown) {
+      const thread = world.workspace.threads.get(threadId);
+      if (!thread) continue;
+      // A message that took the place of others may have been taken just before the app ended.
+      const { messages } = await storedOf(world, thread);
+      if (wordsIn(wordsOf(messages)).includes(word)) yield `${sessionId} knows nothing of ${word}`;
+    }
   },
 
   *'whoever gave work to another thread hears how it ended'(world) {
