@@ -13,6 +13,7 @@ import { exportLine } from '../drivers/command-variables.ts';
 import type { SecretsService } from '../secrets/secrets-service.ts';
 import { JsonStore } from '../storage/json-store.ts';
 import type { JsonStoreStorage } from '../storage/json-store.ts';
+import { noticeOnce } from '../storage/unheard-notices.ts';
 import { Logger } from '../base/logger.ts';
 import type { Log } from '../base/logger.ts';
 import { addSecretMask, forgetSecretMasks } from '../base/secret-masks.ts';
@@ -188,11 +189,18 @@ export class AgentSecretService {
     return other && { value: other.value, source: 'another-thread' };
   }
 
-  /** For the commands of a turn that begins. */
+  /** For the commands of a turn that begins. An agent that lacks one may try for long to do without, so its user hears of that. */
   async materializeSecretFiles(threadId: string): Promise<void> {
-    for (const [environmentVariable, value] of Object.entries(await this.secretEnvironment(threadId))) {
-      await this.#writeSecretFile(threadId, environmentVariable, value);
-    }
+    const environment = await this.secretEnvironment(threadId);
+    const names = (await this.#loadThreadSecrets(threadId)).map((secret) => secret.environmentVariable);
+    const missing = names.filter((name) => !Object.hasOwn(environment, name)).join(', ');
+    if (missing)
+      noticeOnce({
+        id: `secrets:${threadId}:${missing}`,
+        type: 'error',
+        message: `An agent works without ${missing}, because your keychain does not give it out. Open the keychain, or give the value again when the agent asks.`,
+      });
+    for (const [name, value] of Object.entries(environment)) await this.#writeSecretFile(threadId, name, value);
   }
 
   /** While a turn runs, this script exports the secrets of its thread, one that the user gives meanwhile included. */
