@@ -41,7 +41,7 @@ export class RetrySchedulerService implements RetryScheduler {
   #timer: ReturnType<typeof setInterval> | undefined;
   #continueThread: ((record: RetryRecord) => Promise<void>) | undefined;
   #isStopped: ((record: RetryRecord) => Promise<boolean | undefined>) | undefined;
-  #isOnline: () => boolean = () => true;
+  #isOnline: (record: RetryRecord) => boolean | Promise<boolean> = () => true;
 
   constructor(storage: JsonStoreStorage, { instances, pid = process.pid, log = Logger }: RetrySchedulerOptions) {
     this.#store = new JsonStore(storage, {
@@ -64,7 +64,7 @@ export class RetrySchedulerService implements RetryScheduler {
     this.#isStopped = isStopped;
   }
 
-  attachNetworkTest(isOnline: () => boolean): void {
+  attachNetworkTest(isOnline: (record: RetryRecord) => boolean | Promise<boolean>): void {
     this.#isOnline = isOnline;
   }
 
@@ -227,7 +227,7 @@ export class RetrySchedulerService implements RetryScheduler {
   }
 
   #isReady(record: RetryRecord): boolean {
-    return this.#isAutomatic(record) && (record.issueKind !== 'network' || this.#isOnline()) && this.#ownsRetry(record);
+    return this.#isAutomatic(record) && this.#ownsRetry(record);
   }
 
   #hold(record: RetryRecord): void {
@@ -303,7 +303,9 @@ export class RetrySchedulerService implements RetryScheduler {
   /** Nothing when that cannot be said now, and while it may not go on. */
   async #askStopped(record: RetryRecord): Promise<boolean | undefined> {
     try {
-      return this.#isStopped ? await this.#isStopped(record) : false;
+      const stopped = this.#isStopped ? await this.#isStopped(record) : false;
+      const mayGoOn = stopped !== false || record.issueKind !== 'network' || (await this.#isOnline(record));
+      return mayGoOn ? stopped : undefined;
     } catch {
       return undefined;
     }

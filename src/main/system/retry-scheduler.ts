@@ -28,6 +28,7 @@ export interface RetryScheduler {
   attachContinue(resume: (record: RetryRecord) => Promise<void>): void;
   /** Undefined keeps the wait, and nothing begins for now. */
   attachStoppedThreadTest(isStopped: (record: RetryRecord) => Promise<boolean | undefined>): void;
-  attachNetworkTest(isOnline: () => boolean): void;
+  /** Whether the record's provider may be reached now. */
+  attachNetworkTest(isOnline: (record: RetryRecord) => boolean | Promise<boolean>): void;
   dispose(): void;
 }

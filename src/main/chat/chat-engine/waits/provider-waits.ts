@@ -1,5 +1,6 @@
 import { CONNECTION_LOST, CONNECTION_WAIT } from '../../../../lib/connection-failure.ts';
 import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
+import { isLocalDevelopmentUrl } from '../../../../lib/local-development-url.ts';
 import {
   harnessFailureIssue,
   isUsageLimitNoticeText,
@@ -12,8 +13,10 @@ import type { AgentProviderIssueKind, ProviderIssue } from '../../../../lib/prov
 import type { AgentEvent } from '../../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
 import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import { nextTry } from '../../../../lib/workspace/thread-tries.ts';
+import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
 import { isNetworkErrorText } from '../../../base/network-error.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { deriveUsageResetRetryAt } from '../prompts/work-prompts.ts';
@@ -57,6 +60,17 @@ function isOffline({ state: { connectivity } }: ChatEngine, sessionId: string): 
   // An agent that works on another machine does not need this one's network.
   if (!connectivity || isVantleSessionId(sessionId)) return false;
   return connectivity.isOffline() || connectivity.wasOfflineWithin(CONNECTION_BLAME_MS);
+}
+
+/** One on this machine, or on its network, needs no internet. */
+export async function hasModelNearby(
+  { state: { baseUrlProviders } }: ChatEngine,
+  thread: Thread | undefined,
+  harnessId: string,
+): Promise<boolean> {
+  const { providerId } = (thread && settingsOfTurn(thread)) ?? {};
+  const provider = providerId && (await baseUrlProviders?.getProvider(harnessId, providerId).catch(() => undefined));
+  return Boolean(provider && isLocalDevelopmentUrl(provider.baseURL));
 }
 
 /** The wait is shown at once. */
@@ -131,7 +145,9 @@ async function scheduleAutomaticRetry(host: ChatEngine, sessionId: string, issue
       ? (parseUsageResetAt(issue.rawError ?? issue.message) ??
         (driver && (await deriveUsageResetRetryAt(host, record, driver))))
       : undefined);
-  const isOut = isServiceDown(issue) || (kind === 'network' && isOffline(host, sessionId));
+  const isOut =
+    isServiceDown(issue) ||
+    (kind === 'network' && isOffline(host, sessionId) && !(await hasModelNearby(host, thread, harnessId)));
   const isMereWait = (resets && stated !== undefined) || (isOut && !state.workedSessions.has(sessionId));
   const tries = nextTry(thread, isMereWait);
   if (!tries) {

@@ -2,17 +2,20 @@ import { unarchivedThreadSql } from '../../../database/repositories/history-repo
 import type { ChatEngine } from '../chat-engine.ts';
 import type { RetryRecord, RetryScheduler } from '../../../system/retry-scheduler.ts';
 import { continueScheduledThread } from '../threads/thread-resume.ts';
-import { isAutomaticRetryWaitActive } from './provider-waits.ts';
+import { hasModelNearby, isAutomaticRetryWaitActive } from './provider-waits.ts';
 
 /** Gives the scheduler what it needs of the conversations. */
 export function attachRetryScheduler(host: ChatEngine, scheduler: RetryScheduler): void {
-  const { state } = host;
+  const { state, threadManager } = host;
   state.retryScheduler = scheduler;
   state.stopRemoteRetryReconciliation?.();
   state.stopRemoteRetryReconciliation = state.eventBus.onRemoteEvent(({ event }) => {
     if (event.type === 'session.status') endRemoteWait(host, event.sessionId, event.status.state);
   });
-  scheduler.attachNetworkTest(() => state.connectivity?.isOnline() ?? true);
+  scheduler.attachNetworkTest(
+    ({ threadId, harnessId }) =>
+      (state.connectivity?.isOnline() ?? true) || hasModelNearby(host, threadManager.findThread(threadId), harnessId),
+  );
   scheduler.attachStoppedThreadTest((record) => isGoneOrStopped(host, record));
   scheduler.attachContinue((record) => continueScheduledThread(host, record));
 }

@@ -2,8 +2,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FailureOfKind } from '../../../../lib/providers/failure-of-kind.ts';
 import type { AgentProviderIssueKind } from '../../../../lib/providers/provider-issue.ts';
 import type { AgentMessage, TextPart } from '../../../../lib/types/agent-message.ts';
+import type { BaseUrlProvider } from '../../../../lib/types/providers/base-url-provider.ts';
 import { ALONE } from '../../../instances/test-instances.ts';
 import { RetrySchedulerService } from '../../../system/retry-scheduler-service.ts';
+import type { CustomProviders } from '../engine-services.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import type { TurnScript } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
@@ -238,6 +240,25 @@ test('what a failed try had begun to say goes from the conversation as the next 
   for (let looks = 0; looks < 50 && (await statusOf(running)) !== 'completed'; looks += 1) await pass(1_000);
   await pass(500);
   expect(await said()).toEqual(['How much?', 'Half of it is yours.']);
+});
+
+test('without the internet, a turn whose model runs nearby goes on all the same', async () => {
+  const driver = new ScriptedDriver();
+  driver.play(fail('socket hang up'), answer('Here it is.'));
+  await using running = await start(driver);
+  const { engine } = running;
+  engine.state.connectivity = {
+    isOnline: () => false,
+    isOffline: () => true,
+    wasOfflineWithin: () => true,
+    invalidate: () => {},
+  };
+  const getProvider = async () => ({ baseURL: 'http://192.168.1.20:8080/v1' }) as BaseUrlProvider;
+  engine.state.baseUrlProviders = { getProvider } as Partial<CustomProviders> as CustomProviders;
+  await engine.sendPrompt(TEST_PROJECT, 'thread', { ...SETTINGS, providerId: 'own' }, 'Find the totals');
+  await pass(MINUTE);
+  for (let looks = 0; looks < 50 && (await statusOf(running)) !== 'completed'; looks += 1) await pass(1_000);
+  expect(await statusOf(running)).toBe('completed');
 });
 
 test('right after an outage, only a failure that nobody explains is taken for a lost connection', async () => {
