@@ -22,6 +22,7 @@ import { createEngineState } from './engine-state.ts';
 import type { EngineState } from './engine-state.ts';
 import type { TemporaryPrompt } from './side-chats/temporary-chat-turn.ts';
 import type { PromptOptions } from './turns/turn-preparation.ts';
+import { runningTurn } from './turns/running-turn.ts';
 import { stopTurn } from './turns/turn-stop.ts';
 import type { StopOptions } from './turns/turn-stop.ts';
 import { buildChatEngineUnits } from './units.ts';
@@ -147,7 +148,7 @@ export class ChatEngine {
     driver.onEvent(maskingListener(threadOf, (event) => this.units.turns.handleDriverEvent(driver.id, event, driver)));
   }
 
-  /** What a person asks for; refused while the machine has no room for a new turn. */
+  /** What a person asks for; refused while the machine has no room for a new turn. A running one takes further words. */
   async sendPrompt(
     projectId: string,
     threadId: string,
@@ -155,7 +156,8 @@ export class ChatEngine {
     text: string,
     options: Omit<PromptOptions, 'origin'> = {},
   ): Promise<AgentMessage> {
-    const hold = await this.#newTurnHold(settings.vantleId);
+    const isJoining = runningTurn(this, this.threadManager.findThread(threadId)?.sessionId) !== undefined;
+    const hold = isJoining ? null : await this.#newTurnHold(settings.vantleId);
     if (hold) throw hold;
     return this.units['turns-send-prompt'].sendPrompt(projectId, threadId, settings, text, options);
   }

@@ -9,6 +9,7 @@ import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { agentWork } from '../sessions/agent-work.ts';
 import { sendWaitingMessages } from '../threads/thread-resume.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { PLAIN_OPTIONS } from '../test-services.ts';
 
 type RunCommand = [HarnessCommand, args: string, ThreadSettings, CommandTurnOptions];
 
@@ -294,6 +295,22 @@ test('all words that still wait when the turn ends open the next one, and one th
   expect(next.unread()).toEqual([]);
 });
 
+test('a machine without room for a new agent keeps no words from the one that works, or has just ended its turn', async () => {
+  const room = vi.spyOn(PLAIN_OPTIONS, 'newTurnHold');
+  onTestFinished(() => room.mockRestore());
+  await using thread = await working();
+  const { driver, engine } = thread;
+  room.mockResolvedValue(new Error('This computer is too short of memory.'));
+  await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'In blue.');
+  thread.turn.tool('bash');
+  await thread.steer('And test it.', 'm1');
+  thread.turn.idle();
+  await vi.waitFor(() => expect(driver.prompts.map(({ text }) => text)).toEqual(['Build it.', 'And test it.']));
+  await thread.settled();
+  expect([driver.steers.map(({ text }) => text), thread.unread()]).toEqual([['In blue.'], []]);
+  await expect(engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Ship it.')).rejects.toThrow('memory');
+});
+
 test('a message for the next turn leaves the running one alone, and stays unread when that breaks off', async () => {
   await using thread = await working();
   const { driver, engine } = thread;
@@ -363,7 +380,7 @@ test('a thread that goes on with a message that waited is not told of as finishe
 
   // Where no turn comes of it, the user hears of the end after all.
   await ask('Ship it.');
-  vi.spyOn(engine, 'sendPrompt').mockRejectedValueOnce(new Error('The agent is gone'));
+  vi.spyOn(engine.units['turns-send-prompt'], 'sendPrompt').mockRejectedValueOnce(new Error('The agent is gone'));
   next?.complete(next.say('Tested.'));
   next?.idle();
   await vi.waitFor(() => expect(ends()).toContain(false));

@@ -160,7 +160,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
   async sendUnread(projectId: string, threadId: string, userMessageId: string): Promise<void> {
     const thread = await requireActiveThread(this.host, projectId, threadId);
     const message = this.#unread(threadId, userMessageId);
-    if (message) await this.#sendTogether(thread, [message]);
+    if (message) await this.#sendTogether(thread, [message], this.host);
   }
 
   /**
@@ -291,7 +291,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     try {
       const driver = this.#queued.has(message.id) ? this.host.units.turns.sessionDriver(sessionId) : undefined;
       if ((await driver?.takeBackWords?.(sessionId, message.id)) === false) return false;
-      await threadManager.deleteAppMessages(projectId, threadId, [message.id]);
+      await threadManager.deleteMessages(projectId, threadId, [message.id]);
     } finally {
       this.#sending.delete(message.id);
     }
@@ -383,8 +383,12 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     if (this.isHolding(threadId)) await this.#beginNextTurn(threadId);
   }
 
-  /** The answer stands below all of them. */
-  async #sendTogether(thread: Thread, messages: readonly AgentMessage[]): Promise<void> {
+  /** The answer stands below all of them. What waited belongs to work that had begun, so a busy machine doesn't hold it back. */
+  async #sendTogether(
+    thread: Thread,
+    messages: readonly AgentMessage[],
+    sender: Pick<ChatEngine, 'sendPrompt'> = this.host.units['turns-send-prompt'],
+  ): Promise<void> {
     const { host } = this;
     const { transcripts } = host.threadManager;
     const { projectId, id, settings = {}, sessionId = '' } = thread;
@@ -394,7 +398,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const sentAt = Date.now();
     let isUnderWay = false;
     try {
-      await host.sendPrompt(projectId, id, settings, joined(prompts.map(({ text }) => text)), {
+      await sender.sendPrompt(projectId, id, settings, joined(prompts.map(({ text }) => text)), {
         userMessageId: messages.at(-1)?.id,
         promptContext: joined(prompts.map(({ context }) => context)),
         attachments: prompts.flatMap(({ attachments }) => attachments),
