@@ -230,6 +230,8 @@ interface StartState {
   turnStreamReads: KeyedQueue;
   /** By thread: what its work waits for is found out and written down by one after the other. */
   workReviews: KeyedQueue;
+  /** Writes that wait for room on a full disk, with their sessions. A quit would lose what they hold. */
+  unsavedAnswers: Map<symbol, string>;
   pendingStreamBroadcasts: Map<string, StreamSlot>;
   /** Lines that wait for a busy log. */
   unwrittenStreamLines: Set<Promise<void>>;
@@ -320,6 +322,7 @@ export function createEngineState(services: EngineServices): EngineState {
     turnStreamCache: new Map(),
     turnStreamReads: new KeyedQueue(),
     workReviews: new KeyedQueue(),
+    unsavedAnswers: new Map(),
     pendingStreamBroadcasts: new Map(),
     unwrittenStreamLines: new Set(),
     streamBroadcastTimer: null,

@@ -3,7 +3,6 @@ import { runsOnVantle } from '../../../../lib/vantles/vantle.ts';
 import { isThreadBusyStatus, isUnderWay } from '../../../../lib/workspace/thread-status.ts';
 import { ThreadRepo, type ThreadUnderWay } from '../../../database/repositories/thread-repo.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { isUnsaved } from '../turns/unsaved-answers.ts';
 import { threadsInTurn } from './session-activity.ts';
 
 /** The turns of all threads, side chats that answer, and answers that the disk had no room for yet. */
@@ -14,9 +13,9 @@ export function agentWork(host: ChatEngine): Work[] {
   const chats = [...state.temporaryChats.values()].filter(
     ({ sessionId }) => sessionStatuses.get(sessionId)?.state === 'working',
   );
-  const unsaved = [...sessionStatuses.keys()]
-    .filter((sessionId) => isUnsaved(host, sessionId))
-    .flatMap((sessionId) => sessionRegistry.get(sessionId) ?? []);
+  const unsaved = [...new Set(state.unsavedAnswers.values())].flatMap(
+    (sessionId) => sessionRegistry.get(sessionId) ?? [],
+  );
   const threads = new ThreadRepo(database).listUnderWay([
     ...inTurn,
     ...[...chats, ...unsaved].map(({ threadId }) => threadId),

@@ -11,6 +11,7 @@ import { startSessionWatchdog } from './session-watchdog.ts';
 import { reconcileWorkingThreadStatus } from '../threads/thread-status-repair.ts';
 import { setSessionStatus } from './shown-status.ts';
 import { touchUserActivity } from '../cards/card-timer.ts';
+import { unsavedStatus } from '../turns/unsaved-answers.ts';
 
 const PAUSED_WITHOUT_RETRY = 'This turn is paused. No automatic retry is scheduled.';
 
@@ -43,6 +44,8 @@ export async function getSessionStatus(
   }
   if (!sessionId) return thread.status === 'working-paused' ? restoredRetryWaitStatus(host, thread, threadId) : null;
 
+  const unsaved = unsavedStatus(host, sessionId);
+  if (unsaved) return unsaved;
   const live = host.sessionStatuses.get(sessionId);
   const retry = host.state.retryScheduler;
   if (thread.status === 'completed' || thread.status === 'interrupted') {

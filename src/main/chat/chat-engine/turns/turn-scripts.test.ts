@@ -13,6 +13,7 @@ import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import type { TestEngine } from '../test-engine.ts';
 import { advanceClock } from '../test-clock.ts';
 import { attachRetryScheduler } from '../waits/retry-scheduling.ts';
+import { storeOnceThereIsRoom } from './unsaved-answers.ts';
 import { agentWork } from '../sessions/agent-work.ts';
 
 beforeEach(() => {
@@ -670,7 +671,9 @@ describe('what the user does meanwhile', () => {
     await say(engine, 'thread', 'Tell me all');
     engine.database.run('PRAGMA max_page_count = 1');
     await pass(60_000);
-    expect([...engine.sessionStatuses.values()].map(({ note }) => note)).toEqual(['The answer is not saved yet']);
+    expect(await engine.getSessionStatus(TEST_PROJECT, 'thread')).toMatchObject({
+      note: 'The answer is not saved yet',
+    });
     expect(agentWork(engine)).toMatchObject([{ kind: 'agent' }, { kind: 'answer', endsWith: 'app' }]);
     engine.database.run('PRAGMA max_page_count = 1000000');
     await rest(running, 'thread', 'completed');
@@ -720,6 +723,29 @@ describe('what the user does meanwhile', () => {
     isFull = false;
     await rest(running, 'thread', 'completed');
     expect(heard).toEqual(['completed']);
+    expectAtRest(running, 'thread');
+  });
+
+  test('a turn ends although something else of its thread still waits for room', async () => {
+    const driver = new ScriptedDriver();
+    await using running = await testEngine([driver]);
+    const { engine } = running;
+    let isFull = true;
+    const others: Promise<void>[] = [];
+    driver.play((turn) => {
+      answer('Done.')(turn);
+      const write = async () => {
+        if (isFull) throw Object.assign(new Error('disk is full'), { errcode: 13 });
+      };
+      others.push(storeOnceThereIsRoom(engine, turn.sessionId, write));
+    });
+    await running.createThread('thread');
+    await say(engine, 'thread', 'Do it');
+    await rest(running, 'thread', 'completed');
+    isFull = false;
+    await pass(10_000);
+    await Promise.all(others);
+    expect(await engine.getSessionStatus(TEST_PROJECT, 'thread')).toEqual({ state: 'idle' });
     expectAtRest(running, 'thread');
   });
 
