@@ -158,7 +158,12 @@ async function releaseOwnTurn(
   const probe = await codex?.driver.canHandOffIdleSession?.(codex.projectPath, sessionId);
   if (probe?.blocked) return refusal(probe.reason);
 
+  const { transcripts } = host.threadManager;
+  const left = transcripts.unread(threadId, 'stopped').map(({ id }) => id);
   await stopForTransfer(host, thread, deadline);
+  // What waits for the agent goes along: this stop was not meant for it.
+  const waiting = transcripts.unread(threadId, 'stopped').filter(({ id }) => !left.includes(id));
+  transcripts.setUnread(thread, waiting, 'step', Date.now());
   host.state.instances.publishTurnActivity();
   const refused = codex && (await releaseWriter(host, codex.driver, codex.projectPath, thread, sessionId));
   return refused === undefined ? undefined : resumeRunAfterRefusedHandOff(host, thread, refused);

@@ -119,6 +119,19 @@ test('a turn that ends as it is asked for is not begun again elsewhere', async (
   expect(await fixture.status()).toBe('completed');
 });
 
+test('words that wait for the agent go along, and are read elsewhere', async () => {
+  await using fixture = await runningThread();
+  const { engine, driver, sessionId } = fixture;
+  const state = { status: 'running', input: {} } as const;
+  const call = { id: 'call', messageID: 'm', type: 'tool', callID: 'call', tool: 'bash', state } as const;
+  driver.emit({ type: 'message.part.updated', sessionId, part: call });
+  await engine.steerPrompt(TEST_PROJECT, 't', 'And the wall');
+  const released = await releaseThreadForTransfer(engine, TEST_PROJECT, 't', 1);
+  expect(await adoptTransferredThread(engine, TEST_PROJECT, 't', readHandedOffWork(released))).toEqual({ ok: true });
+  await vi.waitFor(() => expect(driver.prompts.at(-1)?.text).toBe('And the wall'));
+  await vi.waitFor(async () => expect(await fixture.status()).toBe('completed'));
+});
+
 test('a Codex session that cannot be handed over keeps its run here', async () => {
   await using fixture = await runningThread({ id: 'codex' });
   const { driver, engine, checkpoints } = fixture;
