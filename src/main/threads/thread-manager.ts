@@ -180,7 +180,6 @@ export class ThreadManager {
       transcripts: this.transcripts,
       log,
       storage: options.storage,
-      deleteByIds: (...args) => this.#agentMessages.deleteByIds(...args),
     });
   }
 
@@ -675,8 +674,8 @@ export class ThreadManager {
     return this.#messages.upsertMessages(projectId, threadId, messages, sessionId);
   }
 
-  deleteAppMessages(projectId: string, threadId: string, messageIds: readonly string[]): Promise<void> {
-    return this.#messages.deleteAppMessages(projectId, threadId, messageIds);
+  deleteMessages(projectId: string, threadId: string, messageIds: readonly string[]): Promise<void> {
+    return this.#messages.deleteMessages(projectId, threadId, messageIds);
   }
 }
 

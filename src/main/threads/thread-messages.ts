@@ -15,7 +15,6 @@ import type { ThreadTranscriptStore } from './thread-transcript-store.ts';
 export interface ThreadMessagesDependencies {
   rows: ThreadRows;
   transcripts: ThreadTranscriptStore;
-  deleteByIds: (threadId: string, ids: readonly string[]) => void;
   /** Reads the app's own logs of browser conversations, to repair them. */
   storage: RecoveryStorage;
   log: Log;
@@ -63,11 +62,9 @@ export class ThreadMessages {
     return this.#deps.transcripts.upsertMessages(projectId, threadId, sessionId ?? thread.sessionId ?? '', messages);
   }
 
-  /** Retires lines the app itself wrote into the conversation. */
-  async deleteAppMessages(projectId: string, threadId: string, messageIds: readonly string[]): Promise<void> {
+  async deleteMessages(projectId: string, threadId: string, messageIds: readonly string[]): Promise<void> {
     this.#deps.rows.requireOwnedThread(projectId, threadId);
-    this.#deps.deleteByIds(threadId, messageIds);
-    this.#deps.transcripts.forgetUserMessages(projectId, threadId);
+    await this.#deps.transcripts.deleteMessages(projectId, threadId, messageIds);
   }
 
   /** Repairs an interrupted conversation of the global browser from its log, without starting a provider. Never rejects. */

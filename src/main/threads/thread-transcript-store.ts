@@ -10,6 +10,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import type { Row, SqlValue, Statement, WorkerQueryResult, WorkerWriteResult } from '../../lib/types/database.ts';
 import type { AgentMessageRepo, MessagePage, MessageWindow } from '../database/repositories/agent-message-repo.ts';
 import {
+  buildDeleteMessagesStatement,
   buildLoadAllPageSql,
   buildLoadByThreadPageSql,
   buildLoadMessageSql,
@@ -93,6 +94,14 @@ export class ThreadTranscriptStore {
    */
   async saveMessages(projectId: string, threadId: string, messages: readonly AgentMessage[]): Promise<void> {
     await this.#replaces.run(threadId, () => this.#replace(threadId, maskMessages(threadId, messages)));
+    this.forgetUserMessages(projectId, threadId);
+    this.#onChange(projectId, threadId);
+  }
+
+  /** Takes these out of the thread's conversation, and nothing that has come to it since they were read. */
+  async deleteMessages(projectId: string, threadId: string, ids: readonly string[]): Promise<void> {
+    if (ids.length === 0) return;
+    await this.#write([buildDeleteMessagesStatement(threadId, ids)]);
     this.forgetUserMessages(projectId, threadId);
     this.#onChange(projectId, threadId);
   }

@@ -40,7 +40,7 @@ export class DelegationReports {
     if (!threadManager.findThread(orvoThreadId)) return true;
     try {
       await threadManager
-        .deleteAppMessages(ASSISTANT_SPACE_ID, orvoThreadId, [statusLineId(runThreadId)])
+        .deleteMessages(ASSISTANT_SPACE_ID, orvoThreadId, [statusLineId(runThreadId)])
         .catch(() => undefined);
       await this.#write(delegation, orvoThreadId, reportId(runThreadId), await this.#textOf(delegation, status));
       const unread = await threadManager.markUnread(ASSISTANT_SPACE_ID, orvoThreadId);

@@ -47,9 +47,7 @@ export class OrvoFirstRun {
   /** As if nothing had been tried. */
   async #undo(): Promise<void> {
     const { threadManager } = this.#host;
-    await threadManager
-      .deleteAppMessages(ASSISTANT_SPACE_ID, ORVO_THREAD_ID, [OPENING_MESSAGE_ID])
-      .catch(() => undefined);
+    await threadManager.deleteMessages(ASSISTANT_SPACE_ID, ORVO_THREAD_ID, [OPENING_MESSAGE_ID]).catch(() => undefined);
     if (threadManager.findThread(ORVO_THREAD_ID)?.status !== 'failed') return;
     await threadManager.setStatus(ASSISTANT_SPACE_ID, ORVO_THREAD_ID, 'created').catch(() => undefined);
   }

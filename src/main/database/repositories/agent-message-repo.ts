@@ -181,15 +181,6 @@ WHERE thread_id = ? AND id IN (SELECT value FROM json_each(?))`,
     );
   }
 
-  deleteByIds(threadId: string, ids: readonly string[]): void {
-    if (ids.length === 0) return;
-    this.#database.run(
-      'DELETE FROM agent_messages WHERE thread_id = ? AND id IN (SELECT value FROM json_each(?))',
-      threadId,
-      JSON.stringify(ids),
-    );
-  }
-
   /** One line for each assistant of a project that said or heard something, newest first. */
   async latestAssistantPreviewsViaWorker(projectId: string): Promise<AssistantPreview[]> {
     const previews = new Map<string, AssistantPreview>();

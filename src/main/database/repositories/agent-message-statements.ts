@@ -42,6 +42,11 @@ export function buildSaveMessagesStatements(
   ];
 }
 
+export const buildDeleteMessagesStatement = (threadId: string, ids: readonly string[]): Statement => ({
+  sql: 'DELETE FROM agent_messages WHERE thread_id = ? AND session_id IS NULL AND id IN (SELECT value FROM json_each(?))',
+  params: [threadId, JSON.stringify(ids)],
+});
+
 /** Writes messages of a thread's own conversation with the grants of their attachments, and deletes none. */
 export function buildWriteMessagesStatements(threadId: string, messages: readonly AgentMessage[]): Statement[] {
   return messages.flatMap((message) => {

@@ -172,9 +172,9 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     const { threadManager } = this.host;
     const left = new Set(kept.map((message) => message.id));
     const gone = messages.filter((message) => !left.has(message.id));
-    const settled = gone.map((message) => message.id);
-    await threadManager.setDraftState(projectId, id, false, null, { known: '', settled });
-    await threadManager.saveMessages(projectId, id, kept);
+    const ids = gone.map((message) => message.id);
+    await threadManager.setDraftState(projectId, id, false, null, { known: '', settled: ids });
+    await threadManager.deleteMessages(projectId, id, ids);
     await shortenConversationFile(this.host, { projectId, id }, kept);
     await this.#notes.remove({ kind: 'session', id });
     if (gone.some(tellsOfUndone)) await this.host.checkpointManager.tellUndoneAgain(projectId, id);

@@ -43,7 +43,7 @@ test('a message takes the place of another once it is taken; refused, it leaves 
   // What a kill would find on the way.
   const seen: string[][] = [];
   const { transcripts } = engine.threadManager;
-  for (const write of ['upsertMessages', 'saveMessages'] as const) {
+  for (const write of ['upsertMessages', 'deleteMessages'] as const) {
     const original = transcripts[write].bind(transcripts) as (...args: unknown[]) => Promise<never>;
     transcripts[write] = async (...args: unknown[]) => {
       const written = await original(...args);
@@ -136,8 +136,13 @@ test('what is said while messages are deleted begins with what is left, and is n
   const deleted = engine.units['threads-delete'].deleteMessages(...ids, 'first', 'single');
   const sent = engine.sendPrompt(...ids, settings, 'third', { userMessageId: messageId() });
   await setTimeout(50);
+  // So does what others say there.
+  await engine.threadManager.upsertMessages(...ids, [
+    { id: 'note', role: 'assistant', parts: [], createdAt: Date.now() },
+  ]);
   giveUp.resolve(false);
   await Promise.all([deleted, sent]);
+  expect((await engine.threadManager.loadMessageRecords(...ids)).map(({ id }) => id)).toContain('note');
   // Had the app ended between, the next start would find that the agent may know less than the thread shows.
   expect([noted, notes()]).toEqual([['session-thread.json'], []]);
   await rests();
@@ -239,9 +244,9 @@ test('what was deleted as the app ended does not come back from the log of its t
   }
   const stored = async () => (await engine.threadManager.loadMessageRecords(...ids)).map(({ id }) => id);
   const [first, answered] = await stored();
-  const save = engine.threadManager.saveMessages.bind(engine.threadManager);
-  vi.spyOn(engine.threadManager, 'saveMessages').mockImplementationOnce(async (...args) => {
-    await save(...args);
+  const remove = engine.threadManager.deleteMessages.bind(engine.threadManager);
+  vi.spyOn(engine.threadManager, 'deleteMessages').mockImplementationOnce(async (...args) => {
+    await remove(...args);
     throw new Error('The app ends.');
   });
   await expect(engine.units['threads-delete'].deleteMessages(...ids, 'second', 'down')).rejects.toThrow('ends');
