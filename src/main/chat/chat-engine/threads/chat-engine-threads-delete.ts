@@ -16,6 +16,7 @@ import { tellsOfUndone } from '../prompts/work-prompts.ts';
 import { isDue } from '../turns/foreign-turns.ts';
 import { writtenAt } from '../turns/stops.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
+import { storeOnceThereIsRoom } from '../turns/unsaved-answers.ts';
 import { deleteParkedSessions } from '../sessions/parked-sessions.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
 import { sessionRuntime } from '../sessions/session-registry.ts';
@@ -120,7 +121,9 @@ export class ChatEngineThreadsDelete extends EngineUnit {
       const next = (await threadManager.loadMessageRecords(projectId, threadId)).filter(
         ({ id, unread }) => unread === 'turn' && !messages.some((message) => message.id === id),
       );
-      await threadManager.saveMessages(projectId, threadId, [...messages, ...next]);
+      await storeOnceThereIsRoom(this.host, failed?.sessionId ?? '', () =>
+        threadManager.saveMessages(projectId, threadId, [...messages, ...next]),
+      );
       if (failed?.sessionId) await this.#giveUpSession(failed, failed.sessionId);
       await this.#notes.remove({ kind: 'session', id: threadId });
       throw error;

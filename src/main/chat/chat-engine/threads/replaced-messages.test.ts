@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { messageId } from '../../../../lib/ids.ts';
 import { APP_CLOSED_QUESTION_MESSAGE } from '../../../../lib/types/checkpoint.ts';
 import { needOf } from '../../../../lib/workspace/thread-needs.ts';
@@ -55,6 +55,33 @@ test('a message takes the place of another once it is taken; refused, it leaves 
   await rests();
   expect(seen.slice(0, 2)).toEqual([['How?', 'Use a queue.', 'Why?', 'Done.', 'How, in short?'], ['How, in short?']]);
   expect(await said()).toEqual(['How, in short?', 'Done.']);
+});
+
+test('what a message was to take the place of is back as soon as a full disk has room for it', async () => {
+  const driver = new ScriptedDriver();
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  const { settings = {} } = await running.createThread('thread');
+  const ids = [TEST_PROJECT, 'thread'] as const;
+  driver.play(answer('Use a queue.'), () => {
+    throw new Error('No space left on device');
+  });
+  await engine.sendPrompt(...ids, settings, 'How?', { userMessageId: 'question' });
+  await expect.poll(async () => (await engine.threadManager.getThread(...ids))?.status).toBe('completed');
+  const said = await engine.threadManager.loadMessageRecords(...ids);
+  onTestFinished(() => void vi.useRealTimers());
+  const save = vi.spyOn(engine.threadManager, 'saveMessages').mockImplementationOnce(async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    throw Object.assign(new Error('database or disk is full'), { errcode: 13 });
+  });
+  const again = engine.units['threads-delete'].replaceFrom(...ids, 'question', 'again', (instead) =>
+    engine.sendPrompt(...ids, settings, 'How, in short?', { ...instead, userMessageId: 'again' }),
+  );
+  const refused = expect(again).rejects.toThrow('No space left');
+  await vi.waitFor(() => expect(save).toHaveBeenCalledTimes(2), { interval: 500 });
+  vi.useRealTimers();
+  await refused;
+  expect((await engine.threadManager.loadMessageRecords(...ids)).map(({ id }) => id)).toEqual(said.map(({ id }) => id));
 });
 
 test('with a failed turn its failure is deleted, and the answer before it counts as whole', async () => {
