@@ -47,6 +47,7 @@ import {
 } from '../prompts/continuation-request.ts';
 import { droppedRequests, forgottenAnswer, wasCutOff } from '../prompts/unfinished-answer.ts';
 import { lostHelperNote, tellOfNoTurn } from './work-end.ts';
+import { storeOnceThereIsRoom } from './unsaved-answers.ts';
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
 import { registerSession } from '../sessions/session-registry.ts';
 import { closeUnusedCheckpoint } from '../changes/checkpoint-finish.ts';
@@ -175,7 +176,10 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     this.#keptUnread.add(request);
     const { projectId, threadId: id } = request;
     const message = await storeMessage(this.host, request);
-    this.host.threadManager.transcripts.setUnread({ projectId, id }, [message], 'stopped');
+    const { threadManager } = this.host;
+    await storeOnceThereIsRoom(this.host, threadManager.findThread(id)?.sessionId ?? '', async () =>
+      threadManager.transcripts.setUnread({ projectId, id }, [message], 'stopped'),
+    );
   }
 
   /** A run on a Vantle takes no further words, and goes on as it was. */

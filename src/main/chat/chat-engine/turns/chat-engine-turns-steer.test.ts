@@ -279,8 +279,11 @@ test('all words that still wait when the turn ends open the next one, and one th
   thread.turn.idle();
   await vi.waitFor(() => expect(thread.steers()).toContain('steer.released m3'));
   expect(thread.unread()).toEqual(['m1 stopped', 'm2 stopped', 'm3 stopped']);
+  const sendUnread = () => engine.units['turns-steer'].sendUnread(TEST_PROJECT, 't', 'm2');
+  await expect(sendUnread()).rejects.toThrow('gone');
+  expect(engine.threadManager.findThread('t')?.waitsFor).toBeUndefined();
   driver.sendPrompt = send;
-  await engine.units['turns-steer'].sendUnread(TEST_PROJECT, 't', 'm2');
+  await sendUnread();
   await thread.settled();
   expect(driver.prompts.map(({ text }) => text)).toEqual(['Build it.', 'Words m2']);
 

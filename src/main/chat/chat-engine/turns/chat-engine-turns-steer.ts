@@ -265,17 +265,17 @@ export class ChatEngineTurnsSteer extends EngineUnit {
         this.#sending.delete(message.id);
       }
     }
-    settle();
-    await reviewWork(this.host, thread.id);
+    await settle();
   }
 
   /** What is said meanwhile waits until the answer is called, and the thread's work isn't done. */
-  #open(threadId: string): () => void {
+  #open(threadId: string): () => Promise<void> {
     const { promise, resolve } = Promise.withResolvers<void>();
     this.#opening.set(threadId, promise);
     return () => {
       if (this.#opening.get(threadId) === promise) this.#opening.delete(threadId);
       resolve();
+      return reviewWork(this.host, threadId);
     };
   }
 
@@ -324,12 +324,16 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     { projectId, id, sessionId = '' }: Pick<Thread, 'projectId' | 'id' | 'sessionId'>,
     held: readonly AgentMessage[],
   ): void {
+    if (held.length === 0) return;
     const { transcripts } = this.host.threadManager;
     // Until there is room for it on a full disk, they would seem to wait.
     for (const message of held) this.#sending.add(message.id);
     storeOnceThereIsRoom(this.host, sessionId, async () => transcripts.setUnread({ projectId, id }, held, 'stopped'))
       .catch((error: unknown) => this.host.log.error('A stop could not be noted:', { threadId: id }, error))
-      .finally(() => held.forEach((message) => this.#sending.delete(message.id)));
+      .finally(() => {
+        for (const message of held) this.#sending.delete(message.id);
+        void reviewWork(this.host, id);
+      });
     for (const message of held) this.#announce('steer.released', sessionId, message);
   }
 
@@ -419,7 +423,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       if (!isUnderWay) throw error;
     } finally {
       for (const message of messages) this.#sending.delete(message.id);
-      settle();
+      await settle();
     }
     if (isUnderWay && !hasOpenTool(host, sessionId)) await this.flushHeldSteers(sessionId, 'mid-turn');
   }
