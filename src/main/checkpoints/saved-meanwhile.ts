@@ -1,7 +1,7 @@
 import { succeeds } from '../../lib/async/succeeds.ts';
-import type { CheckpointSnapshot, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
+import type { CheckpointFile, CheckpointSnapshot, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import type { SavedFile } from '../../lib/types/session.ts';
-import { fileAt } from '../database/checkpoint-summary.ts';
+import { fileAt, isSameFile } from '../database/checkpoint-summary.ts';
 import { type CheckpointBlobStore, DEFAULT_LIMITS } from '../git/change-tracking-service.ts';
 import { describeContent, readEntry } from '../git/file-capture.ts';
 import { readStatuses, rightsAt } from '../git/file-status.ts';
@@ -36,7 +36,7 @@ export async function withSaved(
   for (const [path, { content, at: _, isOlder, isFollowed: wasFollowed, isShared, ...kind }] of saved) {
     const known = fileAt(found, path);
     // With the turn's own words it comes back only where nothing else would tell of it.
-    if (isShared && (known || fileAt(after, path))) continue;
+    if (isShared && !isUnchanged(known, fileAt(after, path))) continue;
     // Where nothing is captured, the file would seem to be gone by now.
     const isFollowed = !known?.unkept && (wasFollowed ?? known ?? fileAt(after, path)) !== undefined;
     // What an earlier attempt of the turn had written there would stay.
@@ -48,3 +48,6 @@ export async function withSaved(
   }
   return { found: { ...found, files }, lost };
 }
+
+const isUnchanged = (before: CheckpointFile | undefined, after: CheckpointFile | undefined): boolean =>
+  before === after || (before !== undefined && after !== undefined && isSameFile(before, after));

@@ -852,22 +852,30 @@ test.concurrent('an undo brings no old name back of a file that the user has dis
 test.concurrent.each([
   ['a command', 'make clean'],
   ['one that names them', 'rm notes.md draft.md'],
-])('files come back that the user has written in during the turn and %s then deletes', async (_which, command) => {
-  await using turns = await startTurns();
-  turns.engine.state.agentProcesses = { ...NO_PROCESSES };
-  const scene = await Scene.begin(turns);
-  scene.save('notes.md');
-  scene.edit('draft.md');
-  await scene.pause();
-  await scene.saveInApp('draft.md', 'by both');
-  await scene.pause();
-  await scene.run('ls');
-  await scene.run(command, () => ['notes.md', 'draft.md'].forEach(scene.remove));
-  const { id, threadId } = await turns.finish(scene.turn);
-  await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'before');
-  const texts = ['notes.md', 'draft.md'].map((path) => readFileSync(join(turns.project, path), 'utf8'));
-  expect(texts).toEqual(['by the user', 'by both']);
-});
+])(
+  'files come back that the user has written in during the turn and %s then deletes or discards',
+  async (_which, command) => {
+    await using turns = await startTurns();
+    turns.engine.state.agentProcesses = { ...NO_PROCESSES };
+    const scene = await Scene.begin(turns);
+    scene.save('notes.md');
+    for (const path of ['draft.md', 'app.log']) {
+      scene.edit(path);
+      await scene.pause();
+      await scene.saveInApp(path, 'by both');
+    }
+    await scene.pause();
+    await scene.run('ls');
+    await scene.run(command, () => {
+      ['notes.md', 'draft.md'].forEach(scene.remove);
+      scene.git('checkout', '-q', 'app.log');
+    });
+    const { id, threadId } = await turns.finish(scene.turn);
+    await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'before');
+    const texts = ['notes.md', 'draft.md', 'app.log'].map((path) => readFileSync(join(turns.project, path), 'utf8'));
+    expect(texts).toEqual(['by the user', 'by both', 'by both']);
+  },
+);
 
 test.concurrent('an undo names what it leaves where the user has saved a file that a command had changed beside another thread', async () => {
   await using turns = await startTurns();
