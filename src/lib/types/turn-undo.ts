@@ -31,6 +31,8 @@ export interface UndoOutcome {
 
 /** What undoing or redoing a turn would do to its files, and what speaks against it. */
 export interface UndoPlan extends UndoOutcome {
+  /** Of `paths`, those that are the turn's own and hold no text of the others: they may go back alone. */
+  sure: string[];
   /** Of `paths`, those in which other threads were at work, too. */
   shared: string[];
   /** Those threads, by their titles. */

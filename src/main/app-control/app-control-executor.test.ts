@@ -29,6 +29,7 @@ function control(permissionLevel: PermissionLevel, openBrowser?: OpenBrowser) {
     getProject: async () => ({ name: 'ledger-api' }),
     planUndo: async () => ({
       paths: ['a.ts', 'b.ts'],
+      sure: ['a.ts'],
       left: [],
       shared: ['b.ts'],
       others: ['Webhooks'],

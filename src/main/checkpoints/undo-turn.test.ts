@@ -224,6 +224,14 @@ test('an undo leaves text that is gone from a file that stays, wherever the turn
   expect(['2.md', '2b.md', '3b.md'].map(read)).toEqual([chapter('Two'), undefined, undefined]);
 });
 
+test('what may go back without what somebody else has perhaps written holds no text of that', async () => {
+  write({ '1.md': 'One began.', '2.md': 'Two began.' });
+  const files = { '1.md': '# New', '2.md': 'One began.', '3.md': '# 3\n\nTwo began.' };
+  const turn = await work('message', files, '2.md');
+  const plan = await manager.planUndo('p', 't', turn, 'before');
+  expect(plan).toMatchObject({ paths: ['1.md', '2.md', '3.md'], unnamed: ['2.md'], sure: ['1.md'] });
+});
+
 test('no old version of a whole turn comes over what a program of the user goes on writing', async () => {
   write({ 'train.py': 'epochs = 1', 'train.log': 'step 1' });
   const turn = await work('message', { 'train.py': 'epochs = 2', 'train.log': 'step 2' }, 'train.log');

@@ -39,9 +39,10 @@ const PERHAPS_DELETED = 'deleted, perhaps by another thread';
 export function planUndo(store: CheckpointStore, ...turn: TurnToMove): Promise<UndoPlan> {
   const [projectId, , , side, { paths } = {}] = turn;
   return store.withBlobLock(projectId, async () => {
-    const { parts, ready, left } = await lookAt(store, ...turn);
+    const { parts, ready, left, standing } = await lookAt(store, ...turn);
     const folder = parts[0]?.before.projectRoot;
-    const hindrances = folder && (await store.tracker(projectId).hindrances(folder, [...ready.values()]));
+    const tracker = store.tracker(projectId);
+    const hindrances = folder && (await tracker.hindrances(folder, [...ready.values()]));
     for (const [path, error] of hindrances || []) {
       ready.delete(path);
       left.set(path, { path, reason: reasonOf(error) });
@@ -51,12 +52,17 @@ export function planUndo(store: CheckpointStore, ...turn: TurnToMove): Promise<U
         ? [...new Set(parts.flatMap((part) => found(part) ?? []))].filter((path) => ready.has(path))
         : [];
     const shared = ofReady(({ sharedPaths }) => sharedPaths);
+    const unnamed = ofReady(({ unnamedPaths }) => unnamedPaths);
+    const doubtful = new Map([...shared, ...unnamed].map((path) => [path, { path, reason: PERHAPS_ANOTHERS }]));
+    const sure = new Map([...ready].filter(([path]) => !doubtful.has(path)));
+    await leaveMovedLines(parts, sure, doubtful, standing, (hash) => tracker.readBlob(hash));
     return {
       paths: [...ready.keys()],
+      sure: [...sure.keys()],
       left: [...left.values()],
       shared,
       others: await othersAtWork(store, parts, shared),
-      unnamed: ofReady(({ unnamedPaths }) => unnamedPaths),
+      unnamed,
       lostVersions: ofReady(({ lostVersions }) => lostVersions),
       committedTo: side === 'before' ? await committedTo(parts, [...ready.keys()]) : [],
       notKept: side === 'before' && !paths ? parts.flatMap(({ notKept = [] }) => notKept) : [],
@@ -94,6 +100,8 @@ interface Look {
   /** Through all parts. */
   ready: Map<string, RestoreStep>;
   left: Map<string, LeftFile>;
+  /** As they are now. */
+  standing: ReadonlyMap<string, CheckpointFile>;
 }
 
 async function lookAt(
@@ -166,14 +174,14 @@ async function lookAt(
     }
   }
   keepDatabasesWhole({ parts, ready, left }, side);
-  return { parts, ready, left };
+  return { parts, ready, left, standing };
 }
 
 /** SQLite writes into these first, so a database and one of another time are a broken database. */
 const JOURNAL = /-(?:wal|journal)$/;
 const databaseOf = (path: string): string => path.replace(JOURNAL, '');
 
-function keepDatabasesWhole({ parts, ready, left }: Look, side: Side): void {
+function keepDatabasesWhole({ parts, ready, left }: Omit<Look, 'standing'>, side: Side): void {
   const root = parts[0]?.before.projectRoot ?? '';
   const since = Math.max(...parts.map((part) => (side === 'before' ? part.completedAt : part.rolledBackAt) ?? 0));
   // What the turn has changed for good doesn't go back with the rest.

@@ -114,7 +114,8 @@ function standIn(turns: TurnCheckpointSummary[]) {
       const paths = [...new Set(all)].filter((path) => !touched.has(path));
       const left = all.filter((path) => touched.has(path)).map((path) => ({ path, reason: CHANGED_SINCE }));
       const shared = paths.filter((path) => turn?.sharedPaths?.includes(path));
-      return { paths, left, shared, others: [], unnamed: [], lostVersions: [], committedTo: [], notKept: [] };
+      const sure = paths.filter((path) => !shared.includes(path));
+      return { paths, sure, left, shared, others: [], unnamed: [], lostVersions: [], committedTo: [], notKept: [] };
     },
     'checkpoint:rollback': (_project: string, _thread: string, id: string, { paths = [], anyway }: UndoRequest) => {
       const refusal = refusals.pop();

@@ -207,6 +207,7 @@ export class Changes {
     return {
       ...plan,
       paths: [...ready],
+      sure: plan.sure.filter(isReady),
       left: [...plan.left, ...stuck],
       shared: plan.shared.filter(isReady),
       unnamed: plan.unnamed.filter(isReady),

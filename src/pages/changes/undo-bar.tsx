@@ -17,13 +17,11 @@ export function UndoBar({ changes }: { changes: Changes }) {
 function UndoQuestionBar({ changes, question }: { changes: Changes; question: UndoQuestion }) {
   const when = useWhen();
   const text = useId();
-  const { turn, side, file, paths, left, shared, unnamed } = question;
+  const { turn, side, file, paths, sure, left } = question;
   const isUndo = side === 'before';
   const run = (chosen: readonly string[], anyway?: boolean) =>
     void (isUndo ? changes.undo(turn, chosen, anyway) : changes.redo(turn, chosen, anyway));
-  const doubtful = new Set([...shared, ...unnamed]);
   const changed = left.filter(({ reason }) => reason === CHANGED_SINCE).map(({ path }) => path);
-  const sure = paths.filter((path) => !doubtful.has(path));
   const word = isUndo ? 'Undo' : 'Redo';
   const choices =
     sure.length < paths.length && sure.length > 0
