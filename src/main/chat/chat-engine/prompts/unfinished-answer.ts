@@ -48,7 +48,7 @@ export async function holdsAnswer(
   return (await session?.driver.holdsAnswer?.(session.projectPath, session.sessionId, answer)) ?? false;
 }
 
-/** Nothing where another agent, or one on another machine, has worked last. */
+/** Nothing where another agent, one on another machine, or one in a folder that the thread has left, has worked last. */
 async function sessionOf(
   { units }: ChatEngine,
   { projectId, id: threadId, sessionId, sessionHarnessId, sessionAccountId }: Thread,
@@ -56,7 +56,8 @@ async function sessionOf(
 ) {
   if (!sessionId || isVantleSessionId(sessionId) || sessionHarnessId !== driverId) return undefined;
   const { driver, projectPath } = await units.turns.resolve(projectId, driverId, threadId, sessionAccountId);
-  return { driver, projectPath, sessionId };
+  const isHere = (await driver.holdsSession?.(projectPath, sessionId)) ?? true;
+  return isHere ? { driver, projectPath, sessionId } : undefined;
 }
 
 /** The agent knows what it had said before it called a tool. */

@@ -606,12 +606,16 @@ describe('what the user does meanwhile', () => {
 
   test('an agent that was stopped is told the end of its answer, unless it had finished it', async () => {
     const holdsAnswer = vi.fn(async () => false);
-    const driver = Object.assign(new ScriptedDriver(), { holdsAnswer });
+    const holdsSession = vi.fn(async () => true);
+    const driver = Object.assign(new ScriptedDriver(), { holdsAnswer, holdsSession });
     await using running = await testEngine([driver]);
     const { engine } = running;
     await running.createThread('thread');
-    for (const isHeld of [false, true]) {
-      holdsAnswer.mockResolvedValue(isHeld);
+    for (const isHeld of ['moved away', false, true]) {
+      // Its session stays in the folder that the thread has left, and can't be asked from elsewhere.
+      holdsSession.mockResolvedValue(typeof isHeld === 'boolean');
+      if (typeof isHeld === 'boolean') holdsAnswer.mockResolvedValue(isHeld);
+      else holdsAnswer.mockRejectedValue(new Error('The session is unavailable'));
       driver.play((turn) => {
         turn.accept();
         turn.say('Ten ducks.');
@@ -621,7 +625,7 @@ describe('what the user does meanwhile', () => {
       await rest(running, 'thread', 'interrupted');
       await say(engine, 'thread', 'And the geese');
       await rest(running, 'thread', 'completed');
-      expect(driver.prompts.at(-1)?.text.includes('cut off')).toBe(!isHeld);
+      expect(JSON.stringify(driver.prompts.at(-1)).includes('Ten ducks.')).toBe(isHeld !== true);
     }
     expect(holdsAnswer).toHaveBeenLastCalledWith(
       expect.anything(),
