@@ -700,10 +700,10 @@ async function recordedUsage(messages: readonly AgentMessage[]) {
   return { line: repo.listByThread(TEST_PROJECT, 't'), page };
 }
 
-/** Of databases what their tables hold: deleted pages are written over later. */
+/** Of databases what their tables hold: deleted pages are written over later. A file that an agent still writes may be gone by then. */
 function filesWith(folder: string, words: RegExp): string[] {
   return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile() && !/-(?:wal|shm)$/.test(entry.name))
+    .filter((entry) => entry.isFile() && !/-(?:wal|shm)$|\.tmp-\d+$/.test(entry.name))
     .map(({ parentPath, name }) => join(parentPath, name))
     .filter((path) => words.test(/\.(?:db|sqlite)$/.test(path) ? rowsOf(path) : readFileSync(path, 'latin1')));
 }

@@ -3,6 +3,7 @@ import { FailureOfKind } from '../../../../lib/providers/failure-of-kind.ts';
 import type { AgentProviderIssueKind } from '../../../../lib/providers/provider-issue.ts';
 import type { AgentMessage, TextPart } from '../../../../lib/types/agent-message.ts';
 import type { BaseUrlProvider } from '../../../../lib/types/providers/base-url-provider.ts';
+import { MOST_TRIES } from '../../../../lib/workspace/thread-tries.ts';
 import { ALONE } from '../../../instances/test-instances.ts';
 import { RetrySchedulerService } from '../../../system/retry-scheduler-service.ts';
 import type { CustomProviders } from '../engine-services.ts';
@@ -179,13 +180,13 @@ test.for<[string, string, (error: string) => TurnScript]>([
   ['a limit that ends the work again and again', 'Usage limit reached. It resets in 10 minutes.', worked],
 ])('%s is waited for, however often', async ([, error, ends]) => {
   const driver = new ScriptedDriver();
-  driver.play(...Array.from({ length: 20 }, () => ends(error)), answer('Here it is.'));
+  driver.play(...Array.from({ length: MOST_TRIES + 2 }, () => ends(error)), answer('Here it is.'));
   await using running = await start(driver);
   const setStatus = vi.spyOn(running.engine.threadManager, 'setStatus');
   // Whoever sends what can't leave is told at once.
   await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go').catch(() => undefined);
   for (let looks = 0; looks < 300 && (await statusOf(running)) !== 'completed'; looks += 1) await pass(2 * MINUTE);
-  expect([await statusOf(running), driver.prompts.length]).toEqual(['completed', 21]);
+  expect([await statusOf(running), driver.prompts.length]).toEqual(['completed', MOST_TRIES + 3]);
   // Messages for the next turn would not wait behind it, and its lead would hear of it.
   expect(setStatus.mock.calls.map(([, , status]) => status)).not.toContain('failed');
 });
