@@ -164,12 +164,12 @@ export function planUndo(turn: TurnCheckpointSummary | undefined, { paths }: Und
     .map(({ path }) => path)
     .filter((path) => !turn?.rolledBackPaths?.includes(path) && (!paths || paths.includes(path)));
   const isChanged = (path: string) => path.endsWith('client.ts');
-  const paths = open.filter((path) => !isChanged(path));
+  const ready = open.filter((path) => !isChanged(path));
   const shared = turn?.sharedPaths ?? [];
   const unnamed = turn?.unnamedPaths ?? [];
   return {
-    paths,
-    sure: paths.filter((path) => !shared.includes(path) && !unnamed.includes(path)),
+    paths: ready,
+    sure: ready.filter((path) => !shared.includes(path) && !unnamed.includes(path)),
     left: open.filter(isChanged).map((path) => ({ path, reason: CHANGED_SINCE })),
     shared,
     others: ['Rotate the webhook secret'],
