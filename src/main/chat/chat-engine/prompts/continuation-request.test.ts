@@ -4,6 +4,7 @@ import { CRASHED_TURN_MESSAGE } from '../../../../lib/types/checkpoint.ts';
 import {
   continuationRequestPrompt,
   lostRequestsNote,
+  openQuestionNote,
   pendingContinuationRequest,
   requestToContinue,
   withoutRelays,
@@ -89,4 +90,17 @@ test('what the app lost as it ended is said again with its files, unless an agen
   for (const next of [[], [message('user', 'And then that', { unread: 'turn' })]])
     expect(lostRequestsNote([...lost, ...next])).toMatch(/:\nAnd this\?\n\nAttached file: \/a\.png$/);
   expect(lostRequestsNote([message('user', 'Read'), message('assistant', 'half'), ended])).toBe('');
+});
+
+test('a question that ended with the app is told as open, and one that the user stopped is not', () => {
+  const state = { status: 'aborted', input: {} } as const;
+  const asked = (tool: string) => message('assistant', [{ type: 'tool', tool, state }]);
+  const ended = message('assistant', [], { error: CRASHED_TURN_MESSAGE });
+  const isTold = (...said: AgentMessage[]) => openQuestionNote(said) !== '';
+  expect([
+    isTold(asked('AskUserQuestion'), ended),
+    isTold(asked('AskUserQuestion')),
+    isTold(asked('Bash'), ended),
+    isTold(asked('AskUserQuestion'), ended, message('user', 'Go on')),
+  ]).toEqual([true, false, false, false]);
 });

@@ -1,13 +1,18 @@
 import { attachedFiles } from '../../../../lib/conversation/history-recap.ts';
 import { saidAt } from '../../../../lib/conversation/said-at.ts';
 import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
+import { bareToolName, isQuestionToolName } from '../../../../lib/conversation/tool-names.ts';
 import type {
   AgentMessage,
   AgentPart,
   MessageReference,
   ProjectReference,
 } from '../../../../lib/types/agent-message.ts';
-import { CRASHED_TURN_MESSAGE } from '../../../../lib/types/checkpoint.ts';
+import {
+  APP_CLOSED_QUESTION_MESSAGE,
+  APP_CLOSED_TURN_MESSAGE,
+  CRASHED_TURN_MESSAGE,
+} from '../../../../lib/types/checkpoint.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
 import { cutText } from '../../../../lib/text-bounds.ts';
 import { answeredWords } from './prompt-context.ts';
@@ -27,6 +32,9 @@ const JOIN_SEPARATOR = '\n\n';
 const CONTINUATION_JOIN_CHARACTERS = JOIN_SEPARATOR.length * 2;
 const RELAY_CHARACTERS = 199_920;
 
+/** How a turn ends that the app did not outlive. */
+export const CUT_OFF: readonly unknown[] = [CRASHED_TURN_MESSAGE, APP_CLOSED_TURN_MESSAGE, APP_CLOSED_QUESTION_MESSAGE];
+
 /** What has had no answer since the last one. `messages` come oldest first. */
 export const unansweredRequests = (messages: readonly AgentMessage[]): AgentMessage[] =>
   messages.slice(lastAnswer(messages) + 1).filter(isRequest);
@@ -42,6 +50,17 @@ export const lostRequests = (messages: readonly AgentMessage[]): AgentMessage[] 
 /** For an agent that is told something else now. */
 export const lostRequestsNote = (messages: readonly AgentMessage[]): string =>
   saidNote('The app ended right after the user had said this, which you may not have read:', lostRequests(messages));
+
+/** An agent takes a question that ended with the app for one that the user has turned down, and decides it alone. */
+export function openQuestionNote(messages: readonly AgentMessage[]): string {
+  const [asked, end] = messages.filter(({ unread }) => !unread).slice(-2);
+  const call = asked?.parts.findLast(({ type }) => type === 'tool');
+  const isOpen =
+    call?.type === 'tool' && call.state.status === 'aborted' && isQuestionToolName(bareToolName(call.tool));
+  return isOpen && CUT_OFF.includes(end?.error)
+    ? 'The app ended before the user could answer your last question. They have not turned it down: ask it again, unless it is answered by now.'
+    : '';
+}
 
 export const droppedRequestsNote = (dropped: readonly AgentMessage[]): string =>
   saidNote('The user had said this when they stopped you, before you read it:', dropped);

@@ -42,6 +42,7 @@ import { publishWorkingNote } from '../sessions/shown-status.ts';
 import {
   droppedRequestsNote,
   lostRequestsNote,
+  openQuestionNote,
   overtakenNote,
   unreachedRequestsNote,
 } from '../prompts/continuation-request.ts';
@@ -283,7 +284,11 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       (isNew &&
         (lostRequestsNote(said) ||
           (isRemoteVantleId(request.settings.vantleId) && !wasStopped && unreachedRequestsNote(wanted)))) ||
-      [mayBeCutOff && (await forgottenAnswer(host, thread, agent, read)), droppedRequestsNote(dropped)]
+      [
+        mayBeCutOff && (await forgottenAnswer(host, thread, agent, read)),
+        openQuestionNote(said),
+        droppedRequestsNote(dropped),
+      ]
         .filter(Boolean)
         .join('\n\n') ||
       host.state.untoldAnswers.get(thread.sessionId ?? '');

@@ -1,15 +1,11 @@
 import { basename } from 'node:path';
-import {
-  APP_CLOSED_QUESTION_MESSAGE,
-  APP_CLOSED_TURN_MESSAGE,
-  CRASHED_TURN_MESSAGE,
-} from '../../../../lib/types/checkpoint.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import {
   type ContinuationRequest,
   continuationRequestPrompt,
+  CUT_OFF,
   pendingContinuationRequest,
   unansweredRequests,
 } from '../prompts/continuation-request.ts';
@@ -51,9 +47,6 @@ export async function callAgain(host: ChatEngine, { projectId, id, settings = {}
   });
   return true;
 }
-
-/** How a turn ends that the app did not outlive. */
-const CUT_OFF: readonly unknown[] = [CRASHED_TURN_MESSAGE, APP_CLOSED_TURN_MESSAGE, APP_CLOSED_QUESTION_MESSAGE];
 
 /**
  * What the user said to the thread themselves, and the end of the app cut off. Whoever drives the thread has its agent go on, and
