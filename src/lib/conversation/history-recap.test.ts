@@ -28,7 +28,7 @@ const tool = (state: Partial<ToolPart['state']>): ToolPart => ({
 });
 const ids = (messages: readonly AgentMessage[]) => messages.map(({ id }) => id);
 
-test('a transcript tells who said what, without what only a harness was told', () => {
+test('a transcript tells who said what, without what only a harness was told or nobody read', () => {
   const selection = { label: 'a.ts', text: 'let a', comment: 'why?' };
   const messages = [
     message('1', 1, [text('Look')], {
@@ -37,6 +37,7 @@ test('a transcript tells who said what, without what only a harness was told', (
     }),
     message('2', 2, [text('secret plan')], { visibility: 'hidden' }),
     message('3', 3, [tool({ output: ' ok ' }), text('Done')], { role: 'assistant' }),
+    message('stopped', 4, [text('Not that')], { unread: 'stopped' }),
   ];
   const transcript = formatConversationTranscript(messages);
   expect(transcript).toMatch(

@@ -144,7 +144,9 @@ export function formatConversationTranscript(
 ): string {
   const transcript = messages
     .flatMap((message) => {
-      const { role, visibility = 'conversation' } = message;
+      const { role, visibility = 'conversation', unread } = message;
+      // It is told with its turn, or the user has stopped it.
+      if (unread) return [];
       if (!includeHidden && visibility !== 'conversation' && visibility !== 'working_trace') return [];
       const content = messageContent(message, maxResult);
       const actor = visibility === 'hidden' ? 'INTERNAL ORCHESTRATION' : role.toUpperCase();

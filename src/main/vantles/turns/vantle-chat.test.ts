@@ -307,11 +307,14 @@ test('a message for the next turn is sent there once the run is over, and is for
   const presentation = { action: 'Answered agent question', body: '1. Which slate?\n   - Green' };
   const answer = { type: 'user-presentation', id: 'answer-part', messageID: 'answer', presentation } as const;
   const answered: AgentMessage = { id: 'answer', role: 'user', createdAt: painting.createdAt, parts: [answer] };
-  await engine.threadManager.upsertMessages(TEST_PROJECT, 'thread', [...steps, answered, ...silent]);
+  // Nor does it hear of what the user stopped before an agent had read it.
+  const words = { type: 'text', id: 'stopped-text', messageID: 'stopped', text: 'Tear it down' } as const;
+  const stopped: AgentMessage = { ...answered, id: 'stopped', parts: [words], unread: 'stopped' };
+  await engine.threadManager.upsertMessages(TEST_PROJECT, 'thread', [...steps, answered, stopped, ...silent]);
   await engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Rather tile it');
   const told = [...runs.values()].at(-1)!.args.join(' ');
   expect(told).toMatch(/Mend the roof[^]*user: 1\. Which slate\?\n {3}- Green[^]*Rather tile it/);
-  expect(told).not.toMatch(/known-there|paint/);
+  expect(told).not.toMatch(/known-there|paint|Tear/);
   expect(JSON.stringify(await engine.threadManager.loadMessages(TEST_PROJECT, 'thread'))).toContain(
     'The beginning of this conversation',
   );

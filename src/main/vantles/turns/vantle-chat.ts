@@ -465,7 +465,9 @@ export class VantleChat {
   async #recap({ projectId, id }: Thread, prompt: AgentMessage, room: number): Promise<string> {
     const { engine } = this.#parts;
     const stored = await engine.threadManager.loadMessages(projectId, id);
-    const earlier = stored.filter((message) => message.id !== prompt.id && message.createdAt <= prompt.createdAt);
+    const earlier = stored.filter(
+      ({ id: messageId, createdAt, unread }) => messageId !== prompt.id && createdAt <= prompt.createdAt && !unread,
+    );
     // Whoever works in many steps says something in few of them.
     const spoken = earlier.flatMap((message) => {
       const text = wordsOf(message);

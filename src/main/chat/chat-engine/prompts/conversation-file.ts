@@ -46,7 +46,5 @@ export async function shortenConversationFile(
 ): Promise<void> {
   if ((await host.storage.rawSize(pathOf(thread))) === null) return;
   await host.storage.removeRaw(pathOf(thread));
-  // What waits for its turn is told with it.
-  const said = kept.filter(({ unread }) => !unread);
-  await writeConversationFile(host, thread, said);
+  await writeConversationFile(host, thread, kept);
 }
