@@ -1,5 +1,5 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, mkdtempSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
+import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { findBrowser } from './browser-program.ts';
@@ -21,17 +21,30 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
-const open = () =>
-  new JarProcess(
-    { program: findBrowser(undefined, undefined, process.env['PATH']), userAgent: 'Test' },
-    join(home, 'profile'),
-  );
+const open = (profile = join(home, 'profile')) =>
+  new JarProcess({ program: findBrowser(undefined, undefined, process.env['PATH']), userAgent: 'Test' }, profile);
 
 test('a browser finds its files in any home, whichever languages are installed', async () => {
   vi.stubEnv('LC_ALL', 'tlh_QO.UTF-8');
   const jar = open();
   await expect(jar.start()).resolves.not.toThrow();
   await jar.close();
+});
+
+test('a copied profile opens, whose lock names a browser at work or another machine', async () => {
+  const profile = join(home, 'profile');
+  const original = open(join(home, 'original'));
+  await original.start();
+  mkdirSync(profile);
+  for (const owner of [`${hostname()}-${original.browser.pid}`, 'old-laptop-4321']) {
+    for (const name of ['SingletonCookie', 'SingletonSocket'])
+      symlinkSync(readlinkSync(join(home, 'original', name)), join(profile, name));
+    symlinkSync(owner, join(profile, 'SingletonLock'));
+    const jar = open(profile);
+    await expect(jar.start()).resolves.not.toThrow();
+    await jar.close();
+  }
+  await original.close();
 });
 
 test('a new profile needs room on the disk', () => {

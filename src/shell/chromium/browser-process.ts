@@ -1,6 +1,16 @@
 import { spawn, spawnSync, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, realpathSync, statfsSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  rmSync,
+  statfsSync,
+  writeFileSync,
+} from 'node:fs';
+import { hostname } from 'node:os';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -37,7 +47,9 @@ export class BrowserProcess {
 
   constructor({ program, profile, flags, preferences, environment }: BrowserProcessOptions) {
     writePreferences(profile, preferences);
-    this.#child = spawn(program, [...commonFlags(realpathSync(profile)), ...flags], {
+    const folder = realpathSync(profile);
+    removeForeignLock(folder);
+    this.#child = spawn(program, [...commonFlags(folder), ...flags], {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // On a desktop without a session bus the browser would start one of its own.
       env: {
@@ -115,10 +127,37 @@ function lastWords(complaint: string): string {
   return (lines.find((line) => line.includes(':FATAL:')) ?? lines.at(-1) ?? '').replace(/^\[[^\]]*\] /, '');
 }
 
+const profileFlag = (profile: string): string => `--user-data-dir=${profile}`;
+
+/**
+ * The browser refuses a profile whose lock names another machine, or a browser at work. A home that was copied, or whose
+ * machine got another name, brings such a lock along.
+ */
+function removeForeignLock(profile: string): void {
+  const lock = join(profile, 'SingletonLock');
+  let owner: string;
+  try {
+    owner = readlinkSync(lock);
+  } catch {
+    return;
+  }
+  const [, host, pid] = /^(.*)-(\d+)$/.exec(owner) ?? [];
+  if (host !== hostname() || !mayHold(`/proc/${pid}/cmdline`, profile)) rmSync(lock, { force: true });
+}
+
+/** Where the system doesn't tell, the browser decides. */
+function mayHold(commandLine: string, profile: string): boolean {
+  try {
+    return readFileSync(commandLine, 'utf8').includes(profileFlag(profile));
+  } catch {
+    return true;
+  }
+}
+
 function commonFlags(profile: string): string[] {
   return [
     '--remote-debugging-pipe',
-    `--user-data-dir=${profile}`,
+    profileFlag(profile),
     // Not in the user's cache folder, where nobody would count it or remove it with the profile.
     `--disk-cache-dir=${profile}`,
     '--enable-unsafe-extension-debugging',
