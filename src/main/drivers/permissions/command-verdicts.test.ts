@@ -342,6 +342,8 @@ describe('at Auto Review, the user is asked before', () => {
     `cat "it's (new).txt"`,
     "cat it\\'s\\ \\(new\\).txt",
     'cat papers/*',
+    'cat ~/.config/gh/*.yml',
+    'cd ~/.codex && jq . *',
     'cat .[e]nv',
     'cat "$(git rev-parse --show-toplevel)/.env"',
     'cat `echo .env`',

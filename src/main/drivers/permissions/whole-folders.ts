@@ -5,9 +5,12 @@ import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-
 import { commandWordsOf } from './command-words.ts';
 import { COPIES, ELSEWHERE, sentFiles, sentOn } from './leaving-data.ts';
 import { enter, type FileReader, type Step } from './script-steps.ts';
+import { filesNamed } from './touched-places.ts';
 
 /** They show what is in each file that they are given. */
 const SHOWS = /^(?:cat|bat|less|more|head|tail|base64|xxd|strings)$/;
+/** So do these, unless they write in place. */
+const PRINTS = /^(?:jq|sed|awk)$/;
 const SEARCHES = /^(?:[ef]?grep|rg)$/;
 /** They hold no secrets of the user's, and more files than all others. */
 const OF_TOOLS = /^(?:node_modules|\.git|\.?venv|vendor|site-packages)$/;
@@ -24,12 +27,20 @@ interface WholeFolder {
   isDeep: boolean;
 }
 
-/** A folder that is shown, searched or sent as a whole, with the secret files in it. */
+/** A folder that is shown, searched or sent as a whole, or by a pattern, with the secret files in it. */
 export function openedFolder(
   { words, folder, segment, later }: Step,
-  { files, home, isOutside, isSecret }: FileReader,
+  reader: FileReader,
   inScript: boolean,
 ): string | undefined {
+  const { files, home, isOutside, isSecret } = reader;
+  const isMeant = (file: string): boolean => (!inScript || isOutside(file)) && isSecret(file);
+  const describe = (secret: string): string =>
+    `${inScript ? 'The script that this starts' : 'This command'} uses a folder with a file that may hold secrets: ${secret}`;
+  const shown = shownPatterns(segment)
+    .flatMap((pattern) => filesNamed(folder, pattern, reader))
+    .find(isMeant);
+  if (shown !== undefined) return describe(shown);
   const leavesOut = leftOutBy(words);
   for (const taken of wholeFolders(segment, later).slice(0, MAX_TAKEN)) {
     const path = enter(folder, taken.path, home);
@@ -45,11 +56,18 @@ export function openedFolder(
         .some(leavesOut);
     const secret = places
       .flatMap((place) => files.list(place).map((name) => resolvePath(place, name)))
-      .find((file) => (!inScript || isOutside(file)) && isSecret(file) && !isLeftOut(file));
-    if (secret !== undefined)
-      return `${inScript ? 'The script that this starts' : 'This command'} uses a folder with a file that may hold secrets: ${secret}`;
+      .find((file) => isMeant(file) && !isLeftOut(file));
+    if (secret !== undefined) return describe(secret);
   }
   return undefined;
+}
+
+/** As in `cat ~/.kube/*`. */
+function shownPatterns(step: ShellSegment): string[] {
+  const words = commandWordsOf(step);
+  const [name = ''] = words;
+  const shows = SHOWS.test(name) || (PRINTS.test(name) && !words.some((word) => /^-\w*i/.test(word)));
+  return shows ? segmentOperands(words).filter((operand) => /[*?]/.test(operand)) : [];
 }
 
 /** Of one step, with those behind it. */
@@ -84,12 +102,6 @@ function wholeFolders(step: ShellSegment, later: readonly ShellSegment[]): Whole
           ? word.replace(/:.*/s, '')
           : (/\b(?:src|source)=([^,]+)/.exec(word)?.[1] ?? []),
       ),
-      false,
-    );
-  if (SHOWS.test(name))
-    return taken(
-      operands.filter((operand) => /(?:^|\/)\.\*$/.test(operand)).map((operand) => operand.slice(0, -2) || '.'),
-      true,
       false,
     );
   const isListed =
