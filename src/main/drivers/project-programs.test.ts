@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, cpSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, chmodSync, cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -174,4 +174,27 @@ test("an agent's git works without what a repository names, until the user allow
   expect(ran()).toEqual(expect.arrayContaining(['alias', 'command']));
   await programs.allowAlways('project', unpacked, 'all');
   expect(await programs.unallowedOfGit(unpacked)).toEqual([]);
+});
+
+test('a repository neither hides what it starts nor reaches into a folder of somebody else', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  vi.stubEnv('RERORUV_CONFIG_ROOT', at('app'));
+  const programs = new ProjectPrograms(new StorageEngine({ root: at('app') }));
+  const found = async () => (await programs.unallowedOfGit(repo.path)).map(({ command }) => command);
+  repo.commit('First', { 'a.txt': 'one\n' });
+  repo.git('config', 'core.fsmonitor', './own.sh');
+  // Only what speaks with remotes stumbles over it.
+  appendFileSync(`${repo.path}/.git/config`, '[remote "own"]\n\turl = own\n\tfetch = a:b:c:*\n');
+  expect(await found()).toEqual(['core.fsmonitor=./own.sh']);
+
+  mkdirSync(at('letters'));
+  writeFileSync(at('letters/ann.txt'), 'Dear Ann');
+  repo.git('config', 'core.worktree', at('letters'));
+  expect(await found()).toEqual(['core.fsmonitor=./own.sh', `core.worktree=${at('letters')}`]);
+  await programs.letGitRun(repo.path, await programs.unallowedOfGit(repo.path), false);
+  const env = withHeldPrograms({ ...process.env } as Record<string, string>);
+  const stash = () => execFileSync('git', ['stash', '-u'], { cwd: repo.path, encoding: 'utf8', stdio: 'pipe', env });
+  expect(stash).toThrow('changes the files of another folder');
+  expect(existsSync(at('letters/ann.txt'))).toBe(true);
 });

@@ -11,6 +11,7 @@ import { mayBeInRepository } from '../git/git-folder.ts';
 import { areProgramsHeld, holdPrograms, releasePrograms } from '../git/held-programs.ts';
 import {
   hasWorkedHere,
+  isUnread,
   repositoriesBelow,
   type RepositoryProgram,
   repositoryPrograms,
@@ -62,7 +63,9 @@ export class ProjectPrograms {
     const isHeld = await areProgramsHeld(projectPath);
     const found = await Promise.all(
       [projectPath, ...(await repositoriesBelow(projectPath))].map(async (place) => {
-        const programs = (await mayBeInRepository(place)) ? await repositoryPrograms(place).catch(() => []) : [];
+        const programs = (await mayBeInRepository(place))
+          ? await repositoryPrograms(place).catch(noneUnlessUnread)
+          : [];
         const areHooks = programs.length > 0 && programs.every(({ command }) => IS_HOOK.test(command));
         if (areHooks && !isHeld && (await hasWorkedHere(place))) return [];
         const folder = toPosixPath(relative(projectPath, place));
@@ -204,6 +207,11 @@ export class ProjectPrograms {
     const found = await this.unallowed(harnessId, projectPath);
     return !found || found.fingerprint === turn?.allowedPrograms;
   }
+}
+
+function noneUnlessUnread(error: unknown): [] {
+  if (isUnread(error)) throw error;
+  return [];
 }
 
 const keyOf = (harnessId: string, projectPath: string): string => `${harnessId}:${projectPath}`;

@@ -25,7 +25,10 @@ const PLAIN_PROGRAMS: readonly (readonly [key: RegExp, program: string])[] = [
 ];
 
 /** They say where something lies. What they start is held by the protocol. */
-const ADDRESS = /^(remote\..+url|url\..+|branch\..+|core\.worktree)$/s;
+const ADDRESS = /^(remote\..+url|url\..+|branch\..+)$/s;
+/** No other setting outdoes this one, so git is stopped by a value that it can't read, and says it. */
+const FILES_FOLDER = 'core.worktree';
+const STOPS_GIT: GitSetting = ['core.filemode', 'not allowed: this repository changes the files of another folder'];
 /** Of these git takes the first, which is the repository's, so nothing may be reached by them. */
 const FIRST_COUNTS: readonly (readonly [key: RegExp, protocols: readonly string[]])[] = [
   [/^core\.gitproxy$/, ['git']],
@@ -74,6 +77,7 @@ async function settingsWithout(repository: string, programs: readonly Repository
   if (keys.some((key) => key.includes('\uFFFD')))
     throw new Error('A program in the settings of this repository has an unreadable name, so git would start it.');
   const held = keys.flatMap((key): GitSetting[] => {
+    if (key === FILES_FOLDER) return [STOPS_GIT];
     const [, protocols] = FIRST_COUNTS.find(([each]) => each.test(key)) ?? [];
     return (
       protocols?.map((protocol) => [`protocol.${protocol}.allow`, 'never']) ?? [

@@ -8,7 +8,15 @@ import type { ProjectProgram } from '../../lib/types/permission.ts';
 import { lookBelow } from '../base/look-below.ts';
 import { pathIsAccessible } from '../base/stored-files.ts';
 import { gitFolderAround, ownConfigurationOf, sharedFolderOf, stampOfIndex, submodulesIn } from './git-folder.ts';
-import { FILTER_KEY, gitText, type GitSetting, INCLUDE_KEY, settingsOf, TRANSPORT_KEY } from './git-runner.ts';
+import {
+  FILTER_KEY,
+  GitCommandError,
+  gitText,
+  type GitSetting,
+  INCLUDE_KEY,
+  settingsOf,
+  TRANSPORT_KEY,
+} from './git-runner.ts';
 
 export interface RepositoryProgram extends ProjectProgram {
   /** The repository whose git starts it. */
@@ -56,9 +64,8 @@ export async function repositoryPrograms(directory: string): Promise<RepositoryP
   const places = new Set([directory]);
   const programs: RepositoryProgram[] = [];
   for (const place of places) {
-    // Git fails in a broken submodule, too, and then runs nothing there.
     const found = await programsAt(place).catch((error: unknown) => {
-      if (place === directory) throw error;
+      if (place === directory || isUnread(error)) throw error;
     });
     for (const program of found?.programs ?? [])
       programs.push({ ...program, at: place, file: toPosixPath(relative(directory, program.file)) });
@@ -67,6 +74,10 @@ export async function repositoryPrograms(directory: string): Promise<RepositoryP
   if (state !== undefined && programs.length === 0 && places.size === 1) harmless.set(directory, state);
   return programs;
 }
+
+/** Where git itself fails it starts nothing, but what is too long or too slow to be read may name anything. */
+export const isUnread = (error: unknown): boolean =>
+  error instanceof GitCommandError && /^(?:limit|timeout)$/.test(error.run.end);
 
 /** What tells without a git process that nothing has changed; undefined where only git can say that. */
 async function stateOf(directory: string): Promise<string | undefined> {
@@ -146,7 +157,7 @@ async function programsAt(place: string): Promise<{ programs: Omit<RepositoryPro
       ...named.map(([key, value]) => ({ file: join(place, '.git/config'), command: `${key}=${value}`, key })),
       ...(await hooksIn(folder)).map((hook) => ({ file: join(folder, hook), command: hook })),
     ],
-    others: (await Promise.all([submodulesOf(top), pushTargetsOf(top, settings)])).flat(),
+    others: (await Promise.all([submodulesOf(top), pushTargetsOf(place, top, settings)])).flat(),
   };
 }
 
@@ -189,8 +200,9 @@ async function submodulesOf(top: string): Promise<string[]> {
 }
 
 /** The repositories of this machine that a push may go to. */
-async function pushTargetsOf(top: string, settings: readonly GitSetting[]): Promise<string[]> {
-  const remotes = await gitText(top, ['remote', '-v']);
+async function pushTargetsOf(place: string, top: string, settings: readonly GitSetting[]): Promise<string[]> {
+  // Where git can't read them, it pushes nothing.
+  const remotes = await gitText(place, ['remote', '-v']).catch(() => '');
   const addresses = [
     ...[...remotes.matchAll(/\t(.+) \(push\)$/gm)].map(([, address = '']) => address),
     ...settings.flatMap(([key, value]) => (PUSH_TARGET.test(key) ? [value] : [])),
