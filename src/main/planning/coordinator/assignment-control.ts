@@ -119,9 +119,11 @@ export class AssignmentControl {
     const plan = this.#require(projectId, coordinatorThreadId);
     const [noted] = await Promise.allSettled([this.#noteStop(plan)]);
     if (noted.status === 'rejected' && noted.reason instanceof AssignmentEngineError) throw noted.reason;
+    // A worker may have been set to work before the stop could be noted.
+    const now = this.#require(projectId, coordinatorThreadId);
     // Also while the disk is full, and nothing can be noted: whoever works for it may be what fills it.
     await Promise.all(
-      threadsOf(plan).map((threadId) =>
+      threadsOf(now).map((threadId) =>
         endThread(this.#host, projectId, threadId).catch((error: unknown) => {
           const details = { assignmentId: plan.id, threadId, error: errorText(error) };
           this.#host.log.error('Assignment thread stop was incomplete', details);

@@ -287,8 +287,8 @@ test('a lead that came to rest calls for nobody once the user has stopped it', a
 test('a stop ends every worker, and the resume gives the coordinator what was left', async () => {
   const driver = new ScriptedDriver();
   await using started = await testCoordinator(driver);
-  const { unit, host, threads, assignments, status } = started;
-  await started.draft(testTask('a'), testTask('b'), testTask('c', { dependsOn: ['a'] }));
+  const { unit, host, threads, assignments, assignmentRun, status } = started;
+  await started.draft(testTask('a'), testTask('b'), testTask('c', { dependsOn: ['a'] }), testTask('d'));
   const plan = await assignments.activate(...HERE);
   const hangs = vi.fn((turn: { accept(): void }) => turn.accept());
   driver.play(hangs, hangs);
@@ -306,9 +306,14 @@ test('a stop ends every worker, and the resume gives the coordinator what was le
   const owner = vi.spyOn(host.checkpointManager, 'activeTurnOwnerPid');
   owner.mockImplementation(async (_projectId, threadId) => (threadId === elsewhere ? process.ppid : null));
   host.state.instances = { ...host.state.instances, isRunOwnerAlive: () => true };
-  // The project lies on a disk that has gone.
-  vi.spyOn(host.storage, 'writeProjectSpecRaw').mockRejectedValueOnce(new Error('No such file or directory'));
+  const late = assignmentRun.withAssignmentApiLock(plan.id, async () => {
+    const { thread } = await assignments.tasks.assignTask(plan.id, 'd', 'd');
+    // The project lies on a disk that has gone.
+    vi.spyOn(host.storage, 'writeProjectSpecRaw').mockRejectedValueOnce(new Error('No such file or directory'));
+    return thread!.id;
+  });
   expect(await unit.control.stop(...HERE)).toMatchObject({ status: 'stopped', loopModeBeforeStop: true });
+  expect(await threads.wasStoppedByUser(TEST_PROJECT, await late)).toBe(true);
   expect(driver.busySessions.size).toBe(1);
   owner.mockRestore();
   await stopAsNoted(host, TEST_PROJECT, elsewhere);
@@ -321,7 +326,7 @@ test('a stop ends every worker, and the resume gives the coordinator what was le
 
   driver.play(hangs);
   const resumed = await unit.control.resume(...HERE);
-  expect(resumed.content.tasks.map((task) => task.status)).toEqual(['attention', 'attention', 'blocked']);
+  expect(resumed.content.tasks.map((task) => task.status)).toEqual(['attention', 'attention', 'blocked', 'attention']);
   expect((await threads.getThread(...HERE))?.settings).toMatchObject({ loopMode: true });
   expect(driver.prompts.at(-1)?.text).toContain('# Assignment: Totals');
   expect(await threads.wasStoppedByUser(TEST_PROJECT, workers[0]!)).toBe(false);
