@@ -117,13 +117,15 @@ export class ChatEngineThreadsDelete extends EngineUnit {
       const failed = await threadManager.getThread(projectId, threadId);
       // The thread tries again with what stands in the conversation, as after any other message.
       if (isStored && isAutomaticRetryWaitActive(this.host, failed?.sessionId ?? '')) throw error;
-      // What was written for the next turn meanwhile is still to be sent.
-      const next = (await threadManager.loadMessageRecords(projectId, threadId)).filter(
-        ({ id, unread }) => unread === 'turn' && !messages.some((message) => message.id === id),
-      );
-      await storeOnceThereIsRoom(this.host, failed?.sessionId ?? '', () =>
-        threadManager.saveMessages(projectId, threadId, [...messages, ...next]),
-      );
+      const before = new Set(messages.map(({ id }) => id));
+      const since = async () =>
+        (await threadManager.loadMessageRecords(projectId, threadId)).filter(({ id }) => !before.has(id));
+      // What was written for the next turn meanwhile is still to be sent, and what comes while this waits for room stays.
+      const refused = new Set((await since()).flatMap(({ id, unread }) => (unread === 'turn' ? [] : id)));
+      await storeOnceThereIsRoom(this.host, failed?.sessionId ?? '', async () => {
+        const others = (await since()).filter(({ id }) => !refused.has(id));
+        await threadManager.saveMessages(projectId, threadId, [...messages, ...others]);
+      });
       if (failed?.sessionId) await this.#giveUpSession(failed, failed.sessionId);
       await this.#notes.remove({ kind: 'session', id: threadId });
       throw error;

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { messageId } from '../../../../lib/ids.ts';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import { APP_CLOSED_QUESTION_MESSAGE } from '../../../../lib/types/checkpoint.ts';
 import { needOf } from '../../../../lib/workspace/thread-needs.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
@@ -69,8 +70,11 @@ test('what a message was to take the place of is back as soon as a full disk has
   await engine.sendPrompt(...ids, settings, 'How?', { userMessageId: 'question' });
   await expect.poll(async () => (await engine.threadManager.getThread(...ids))?.status).toBe('completed');
   const said = await engine.threadManager.loadMessageRecords(...ids);
+  // A few words still find room.
+  const note: AgentMessage = { id: 'note', role: 'assistant', parts: [], createdAt: Date.now() + 60_000 };
   onTestFinished(() => void vi.useRealTimers());
   const save = vi.spyOn(engine.threadManager, 'saveMessages').mockImplementationOnce(async () => {
+    await engine.threadManager.upsertMessages(...ids, [note]);
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     throw Object.assign(new Error('database or disk is full'), { errcode: 13 });
   });
@@ -81,7 +85,8 @@ test('what a message was to take the place of is back as soon as a full disk has
   await vi.waitFor(() => expect(save).toHaveBeenCalledTimes(2), { interval: 500 });
   vi.useRealTimers();
   await refused;
-  expect((await engine.threadManager.loadMessageRecords(...ids)).map(({ id }) => id)).toEqual(said.map(({ id }) => id));
+  const left = await engine.threadManager.loadMessageRecords(...ids);
+  expect(left.map(({ id }) => id)).toEqual([...said.map(({ id }) => id), 'note']);
 });
 
 test('with a failed turn its failure is deleted, and the answer before it counts as whole', async () => {
