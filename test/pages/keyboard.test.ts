@@ -256,7 +256,10 @@ test('whoever answers by keys hears each question, and never finds what stops th
   await threads(page).waitFor();
   await page.evaluate(() => {
     const [card] = standIn.world.questions.table!;
-    card!.questions = ['Which order?', 'Which currency?'].map((prompt) => ({ prompt, options: ['This', 'That'] }));
+    card!.questions = ['Which order?', 'Which currency?', 'Which date?'].map((prompt) => ({
+      prompt,
+      options: ['This', 'That'],
+    }));
     const { sessionId, requestId, questions } = card!;
     standIn.emit('agent:event', { type: 'question.asked', sessionId, requestId, questions });
   });
@@ -266,14 +269,19 @@ test('whoever answers by keys hears each question, and never finds what stops th
     page.getByRole('region', { description: words }).and(page.locator(':focus')).waitFor();
   await card.getByText('Which order?').waitFor();
   await keyboard.press('Control+j');
-  await hears(/^Which order\? 1 of 2/);
+  await hears(/^Which order\? 1 of 3/);
+  const isTold = (words: string) => page.locator('body > .spoken', { hasText: words }).waitFor({ state: 'attached' });
+  await soon(() => card.getAttribute('data-unread')).toBe(null);
+  await keyboard.press('1');
+  await keyboard.press('Enter');
+  await isTold('Which currency?');
   await card.getByRole('radio', { name: 'This' }).press('Space');
   await card.getByRole('button', { name: 'Next question' }).press('Enter');
-  await hears(/^Which currency\? 2 of 2/);
+  await hears(/^Which date\? 3 of 3/);
   await card.getByRole('button', { name: 'Back' }).press('Enter');
-  await card.getByRole('textbox', { name: 'Your own answer' }).fill('By date');
+  await card.getByRole('textbox', { name: 'Your own answer' }).fill('In euros');
   await keyboard.press('Enter');
-  await page.locator('body > .spoken', { hasText: 'Which currency?' }).waitFor({ state: 'attached' });
+  await isTold('Which date?');
   await card.getByRole('radio', { name: 'This' }).press('ArrowDown');
   await hasFocus(card.getByRole('radio', { name: 'That' }));
   await keyboard.press('Space');

@@ -69,8 +69,11 @@ export function CardFrame({
     if (shown.current === title) return;
     shown.current = title;
     if (!usesKeys.current || !hasKeyboard(section.current, true)) return;
-    if (document.activeElement?.matches(TEXT_FIELDS)) workspace.notices.say(title, 'next question');
-    else enter(section.current);
+    const { activeElement } = document;
+    const isTyping = activeElement?.matches(TEXT_FIELDS);
+    // A card that has the focus already isn't read out again for taking it.
+    if (isTyping || activeElement === section.current) workspace.notices.say(title, 'next question');
+    if (!isTyping) enter(section.current);
   }, [title, workspace]);
   const onKeyDown = (event: KeyboardEvent) => {
     usesKeys.current = true;
