@@ -361,7 +361,8 @@ test('in a small window with large letters, the keys lead to what is asked and n
   await pane.getByRole('button', { name: 'client.ts' }).press('Enter');
   await page.getByRole('button', { name: 'Undo this file' }).press('Enter');
   await hasFocus(page.getByRole('alertdialog', { name: 'Undo this turn?' }).getByRole('button', { name: 'Close' }));
-  await keyboard.press('Enter');
+  await keyboard.press('Escape');
+  await hasFocus(page.getByRole('button', { name: 'Undo this file' }));
 
   await command(page, 'everything that needs');
   await hasFocus(page.getByRole('complementary', { name: 'Needs you' }));

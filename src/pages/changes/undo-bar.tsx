@@ -6,6 +6,7 @@ import type { Changes, UndoQuestion } from './changes.ts';
 import { nameOf } from '../files/path-names.ts';
 import { useStore } from '../state/store.ts';
 import { count } from '../ui/count.ts';
+import { useReturningFocus } from '../ui/use-returning-focus.ts';
 import { useWhen } from '../ui/use-now.ts';
 
 /** Stands below the changes until somebody decides. */
@@ -17,6 +18,7 @@ export function UndoBar({ changes }: { changes: Changes }) {
 function UndoQuestionBar({ changes, question }: { changes: Changes; question: UndoQuestion }) {
   const when = useWhen();
   const text = useId();
+  useReturningFocus();
   const { turn, side, file, paths, sure, left } = question;
   const isUndo = side === 'before';
   const run = (chosen: readonly string[], anyway?: boolean) =>
@@ -41,6 +43,11 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
       role="alertdialog"
       aria-label={isUndo ? 'Undo this turn?' : 'Redo this turn?'}
       aria-describedby={text}
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape') return;
+        event.preventDefault();
+        changes.undoing.set(null);
+      }}
     >
       <p id={text}>
         {paths.length > 0 && <b>{`${word} ${file ? nameOf(file) : `the turn of ${when(turn.createdAt)}`}? `}</b>}
