@@ -111,6 +111,21 @@ test('an expert is named once, and a thread that designs asks whether it may hel
   ]);
 });
 
+test('what is chosen is seen also where the system sets the colours', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.emulateMedia({ forcedColors: 'active' });
+  await threads(page).waitFor();
+  await page.keyboard.press('Control+,');
+  const lookOf = (name: string) =>
+    page.getByRole('radio', { name, exact: true }).evaluate((element) => {
+      const { backgroundColor, color } = getComputedStyle(element);
+      return { backgroundColor, color };
+    });
+  const { color: ink } = await lookOf('Light');
+  await soon(async () => (await lookOf('Like the system')).backgroundColor).toBe(ink);
+  expect((await lookOf('Like the system')).color).not.toBe(ink);
+});
+
 test('a cache is cleared only after a yes', async () => {
   const page = await host.open({ scenario: 'busy' });
   await openSettings(page, 'Storage');
