@@ -102,6 +102,21 @@ test('a message that somebody looks at first is sent once, with what was written
   expect([said, drafts.of(THREAD).get().text]).toEqual([['Draw a logo in red'], '']);
 });
 
+test('a key that is pressed twice, or held down, does not send the unfinished words that come back', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const said: string[] = [];
+  const { drafts, outbox } = composer((text) => said.push(text));
+  drafts.change(THREAD, { text: 'Draw a logo', files: [], before: { text: 'And perhaps', files: [] } });
+  for (const ms of [0, 660, 30, 980]) {
+    vi.advanceTimersByTime(ms);
+    await outbox.send(THREAD);
+  }
+  expect([said, drafts.of(THREAD).get().text]).toEqual([['Draw a logo'], 'And perhaps']);
+  drafts.change(THREAD, { text: 'And perhaps a card', files: [] });
+  await outbox.send(THREAD);
+  expect(said).toEqual(['Draw a logo', 'And perhaps a card']);
+});
+
 test('a refused reply comes back as one, in front of what was written since', async () => {
   const { drafts, outbox } = composer(() => {
     throw new Error('Not signed in');

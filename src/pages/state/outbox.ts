@@ -7,10 +7,13 @@ import { Conversation } from './conversation.ts';
 import { isEmpty, joined, type Draft } from './drafts.ts';
 import { takesNoWords } from './outgoing-message.ts';
 import { withMarksBurned } from './picture-marks.ts';
+import { saysTheSame } from './says-the-same.ts';
 import { Store } from './store.ts';
 import type { Workspace } from './workspace.ts';
 
 const LOOK_MS = 5_000;
+/** A key that is held down sends its second press after two thirds of a second. */
+const SECOND_PRESS_MS = 1_000;
 
 /** A message on its way. */
 interface Sending {
@@ -34,6 +37,8 @@ export class Outbox {
   readonly #sending = new Map<string, Sending>();
   /** By thread: what is still on its way into its message. Answers whether it came. */
   readonly #additions = new Map<string, Promise<boolean>>();
+  /** By thread: what came back to the composer as a message left it, and when somebody last pressed there. */
+  readonly #returned = new Map<string, { draft: Draft; pressedAt: number }>();
   /** By thread, when the person last stopped it. */
   readonly #stops = new Map<string, number>();
   #isLooking = false;
@@ -55,6 +60,7 @@ export class Outbox {
   /** The next message leaves the running turn alone, as does any that this would not take. */
   async send(thread: Thread, isNext = false): Promise<void> {
     const { drafts } = this.#workspace;
+    const pressedAt = Date.now();
     // The next one may have come meanwhile.
     for (let came = this.#additions.get(thread.id); came; came = this.#additions.get(thread.id))
       if (!(await came)) return;
@@ -65,9 +71,10 @@ export class Outbox {
     if (holds.length > 0 && (await Promise.all(holds)).includes(true)) return;
     // It may have been written on meanwhile, or sent.
     const now = drafts.of(thread).get();
-    if (isEmpty({ ...now, text: now.text.trim() })) return;
+    if (isEmpty({ ...now, text: now.text.trim() }) || this.#isSecondPress(thread.id, now, pressedAt)) return;
     const id = messageId();
     const draft = drafts.letGo(thread, id);
+    this.#returned.set(thread.id, { draft: drafts.of(thread).get(), pressedAt });
     const waits = isNext || (takesNoWords(thread) && canWait(draft));
     const sent = { id, taken: this.#deliver(thread, id, draft, waits, this.#sending.get(thread.id)) };
     this.#sending.set(thread.id, sent);
@@ -77,6 +84,15 @@ export class Outbox {
       for (const { messageSent } of this.#workspace.features.all)
         messageSent?.(this.#workspace, thread, draft.text.trim());
     if (this.#sending.get(thread.id) === sent) this.#sending.delete(thread.id);
+  }
+
+  /** It was meant for the message before, and not for unfinished words that have taken its place. */
+  #isSecondPress(threadId: string, draft: Draft, pressedAt: number): boolean {
+    const returned = this.#returned.get(threadId);
+    if (!returned || pressedAt - returned.pressedAt > SECOND_PRESS_MS || !saysTheSame(draft, returned.draft))
+      return false;
+    returned.pressedAt = pressedAt;
+    return true;
   }
 
   /** Sends an earlier message once more, in its own place. What stands in the composer stays there. Answers whether it was taken. */
