@@ -11,6 +11,7 @@ import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { sendContinuation } from '../turns/continuation-turn.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
+import { ensureSession } from './thread-session.ts';
 import { tearDownThread } from './thread-teardown.ts';
 
 test('a message takes the place of another once it is taken; refused, it leaves question, answer and what the agent knows', async () => {
@@ -386,4 +387,20 @@ test('what is deleted from a copy is forgotten by its agent, too, which was stil
   const unwanted = await engine.threadManager.forkThread(TEST_PROJECT, 'thread', 'Another copy');
   await engine.threadManager.deleteThread(TEST_PROJECT, unwanted.id);
   await expect.poll(() => forgotten).toContain('knows-4');
+});
+
+test('a copy that was made in the middle of a turn does not know how that went on', async () => {
+  const copySession = vi.fn(async () => 'knows all');
+  await using running = await testEngine([Object.assign(new ScriptedDriver(), { copySession })]);
+  const { engine } = running;
+  await running.createThread('thread');
+  await engine.sendPrompt(TEST_PROJECT, 'thread', {}, 'first', { userMessageId: 'first' });
+  await expect.poll(() => engine.threadManager.findThread('thread')?.status).toBe('completed');
+  const copy = async () => {
+    const { id } = await engine.threadManager.forkThread(TEST_PROJECT, 'thread', 'Copy');
+    return ensureSession(engine, TEST_PROJECT, id);
+  };
+  expect(await copy()).toBe('knows all');
+  await engine.threadManager.setStatus(TEST_PROJECT, 'thread', 'executing');
+  expect(await copy()).not.toBe('knows all');
 });

@@ -97,7 +97,8 @@ export async function copySessionToFork(
 ): Promise<void> {
   const { sessionId, sessionAccountId: accountId, sessionHarnessId: driverId = DEFAULT_AGENT_ID } = source;
   const isSameAgent = (fork.settings?.harnessId ?? DEFAULT_AGENT_ID) === driverId;
-  if (!sessionId || !isSameAgent || isVantleSessionId(sessionId)) return;
+  // The copy ends in the middle of a running turn, but by now its agent may know how that went on.
+  if (!sessionId || !isSameAgent || isVantleSessionId(sessionId) || isThreadBusyStatus(source.status)) return;
   const { sessionBindings } = host.state;
   const copy = async () => {
     const { projectId, id } = fork;
