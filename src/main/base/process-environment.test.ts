@@ -33,13 +33,15 @@ const both = async (base: Record<string, string>) =>
 test("the user's own search path comes first, the usual folders follow, and nothing stands twice", async () => {
   const base = {
     HOME: home,
-    PATH: '/usr/bin::/bin',
+    PATH: './node_modules/.bin:.:/usr/bin::~/own:/bin',
     RERORUV_OWNED: 'other',
     GIT_OPTIONAL_LOCKS: '1',
     VOLTA_HOME: '/volta',
   };
   const environment = await buildProcessEnvironmentAsync({ base, platform: 'darwin' });
-  expect(environment.PATH).toMatch(`/volta/bin:/usr/bin:/bin:/opt/homebrew/bin:/usr/local/bin:${home}/.local/bin:`);
+  expect(environment.PATH).toMatch(
+    `/volta/bin:/usr/bin:${home}/own:/bin:/opt/homebrew/bin:/usr/local/bin:${home}/.local/bin:`,
+  );
   expect(environment).toMatchObject({ GIT_OPTIONAL_LOCKS: '1', RERORUV_OWNED: INSTANCE_OWNER_ID });
   expect(buildProcessEnvironment({ base: { HOME: home }, markOwned: false })).toMatchObject({
     GIT_OPTIONAL_LOCKS: '0',

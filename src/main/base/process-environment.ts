@@ -100,12 +100,14 @@ function searchPath(
     node.preferred,
     ...(windows ? windowsManagers(base) : unixManagers(base)),
     ...(gitRoot === undefined ? [] : windowsGitBins(gitRoot)),
-    ...(windows ? windowsPathValue(base).split(';') : (base.PATH ?? '').split(':')),
+    ...(windows ? windowsPathValue(base).split(';') : unixPathValue(base).split(':')),
     ...(windows ? windowsFolders(base) : unixFolders(base)),
     ...node.installed.map((version) => versionBin(nvmRoot(base, platform), version, platform)),
   ];
+  const { isAbsolute } = windows ? win32 : posix;
+  // Others would mean a folder of whichever project a program works in, whose author could give anything the name of `git`.
   return distinctPaths(
-    folders.filter((folder): folder is string => Boolean(folder)),
+    folders.filter((folder): folder is string => folder !== undefined && isAbsolute(folder)),
     platform,
   );
 }
@@ -130,6 +132,10 @@ function unixManagers({
     ...[VOLTA_HOME, FNM_MULTISHELL_PATH, NPM_CONFIG_PREFIX].map((folder) => folder && posix.join(folder, 'bin')),
   ];
 }
+
+/** A shell also takes the sign for the home folder. */
+const unixPathValue = ({ PATH = '', HOME = homedir() }: Environment): string =>
+  PATH.replace(/(?<=^|:)~(?=\/)/g, () => HOME);
 
 function unixFolders(base: Environment): string[] {
   const home = base.HOME || homedir();
