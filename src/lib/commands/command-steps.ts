@@ -1,4 +1,5 @@
 import { isWithinDirectory } from '../path-text.ts';
+import { gitCommandIndex } from './git-options.ts';
 import { type ShellSegment, shellSegments } from './shell-segments.ts';
 import { type ShellStep, shellSteps } from './shell-steps.ts';
 import { resolveTarget } from './shell-targets.ts';
@@ -102,13 +103,10 @@ function destruction({ effect, segment }: ShellStep): Omit<CommandStep, 'text'> 
   return undefined;
 }
 
-/** Between git and its command may stand where it works, and with which settings. */
-function withoutGitOptions([program = '', ...rest]: readonly string[]): string[] {
-  if (program !== 'git') return [program, ...rest];
-  let at = 0;
-  while (rest[at]?.startsWith('-')) at += rest[at] === '-C' || rest[at] === '-c' ? 2 : 1;
-  return [program, ...rest.slice(at)];
-}
+const withoutGitOptions = ([program = '', ...rest]: readonly string[]): string[] => [
+  program,
+  ...rest.slice(program === 'git' ? gitCommandIndex(rest) : 0),
+];
 
 function removesOutside({ effect, folders }: ShellStep, project: string): boolean {
   return (

@@ -1,4 +1,5 @@
 import { devNull } from 'node:os';
+import { gitCommandIndex } from '../../lib/commands/git-options.ts';
 import { errorCode } from '../../lib/error-code.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
@@ -119,7 +120,7 @@ export async function runGitProgram(
   args: readonly string[],
   options: GitRunOptions = {},
 ): Promise<GitRun> {
-  const at = commandIndex(args);
+  const at = gitCommandIndex(args);
   const command = args[at] ?? '';
   const isPlain = READS_NO_CONTENT.has(command) || READS_NO_CONTENT.has(`${command} ${args[at + 1]}`);
   if (options.asked) {
@@ -229,15 +230,8 @@ function refusal(reason: string): GitRun {
   return { end: 'exit', code: 1, signal: null, stdout: Buffer.alloc(0), stderr: Buffer.from(reason) };
 }
 
-/** Where the command's name stands, behind git's own options. */
-function commandIndex(args: readonly string[]): number {
-  let at = 0;
-  while (args[at]?.startsWith('-')) at += ['-c', '-C', '--git-dir', '--work-tree'].includes(args[at] ?? '') ? 2 : 1;
-  return at;
-}
-
 function failureText(args: readonly string[], { end, code, signal, stdout, stderr, error }: GitRun): string {
-  const command = `git ${args[commandIndex(args)]}`;
+  const command = `git ${args[gitCommandIndex(args)]}`;
   if (error) return error.message;
   if (end === 'timeout') return `${command} took too long and was stopped`;
   if (end === 'limit') return `${command} printed more than can be read`;

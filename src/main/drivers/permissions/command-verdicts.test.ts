@@ -172,6 +172,10 @@ describe('at Auto Review, the user is asked before', () => {
     'tmux kill-server',
     // Discarding work.
     'git reset --hard HEAD~3',
+    'git --git-dir ../other/.git --work-tree ../other reset --hard',
+    'git --work-tree ~ clean -fdx',
+    'git config core.worktree ~ && git stash -u',
+    'yes | ssh-keygen -q -N "" -f ~/.ssh/id_ed25519',
     'git checkout -- .',
     'git clean -fdx',
     'git stash drop',

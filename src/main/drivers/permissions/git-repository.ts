@@ -1,3 +1,4 @@
+import { gitCommandIndex } from '../../../lib/commands/git-options.ts';
 import { shellSegments } from '../../../lib/commands/shell-segments.ts';
 import { parentPath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
@@ -88,11 +89,8 @@ export function ownPushAddress(
 }
 
 /** What git is to do, with all behind it. */
-function afterOptions([program, ...words]: readonly string[]): readonly string[] {
-  if (program !== 'git') return [];
-  const at = words.findIndex((word, index) => !word.startsWith('-') && !/^-[cC]$/.test(words[index - 1] ?? ''));
-  return at < 0 ? [] : words.slice(at);
-}
+const afterOptions = ([program, ...words]: readonly string[]): readonly string[] =>
+  program === 'git' ? words.slice(gitCommandIndex(words)) : [];
 
 /** The same place, by whichever way it is reached. */
 function isSame(one: string, other: string): boolean {

@@ -206,6 +206,8 @@ export const GIVES_RIGHTS: Rules = {
   'aider cursor-agent copilot amp goose crush': ['--yes*|--force|-f|--allow-all-tools|--dangerously-*|--yolo'],
   'agy muse cline opencode gemini': ['--dangerously-*|--yolo|-y|--approval-mode=yolo'],
   'ssh-copy-id visudo setcap chsh': [''],
+  // A new key, maybe in the place of the user's own.
+  'ssh-keygen': ['-N -f=*/.ssh/*'],
   'usermod useradd': ['-G|--groups'],
   gpasswd: ['-a|--add'],
   adduser: ['* sudo|wheel|admin|docker|root'],
@@ -228,7 +230,7 @@ export const GIVES_RIGHTS: Rules = {
     'config --global|--system alias.*|filter.*|diff.*|merge.*|credential.*|include*|url.*|init.templatedir|gpg.* *',
     'config --global|--system --edit|-e',
     'config --file=*.gitconfig|-f=*.gitconfig !--get* !--list !-l',
-    'config core.sshcommand|core.gitproxy|core.askpass *',
+    'config core.sshcommand|core.gitproxy|core.askpass|core.worktree *',
     'config ** core.fsmonitor|include.path|filter.*.clean|filter.*.smudge|filter.*.process */*',
   ],
   gh: [
