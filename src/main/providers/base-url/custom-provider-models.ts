@@ -45,7 +45,7 @@ async function refreshOne({ providers, vault, discovery }: RefreshServices, prov
   const known = new Set([...stored.map((model) => model.id), ...removedModels]);
   const added = found
     .filter((model) => isProviderModelId(model.id) && !known.has(model.id))
-    .map((model) => ({ ...model, name: model.name.slice(0, 256), reasoning: true }));
+    .map((model) => ({ ...model, name: model.name.slice(0, 256) }));
   const models = [
     // What the user has set for a model stays.
     ...stored.map((model) => ({ ...found.find((listed) => listed.id === model.id), ...model })),

@@ -72,7 +72,7 @@ test('a damaged file is left alone, and a model is marked as seeing once', async
   expect(await service.listProviders()).toMatchObject([{ models: [{ id: 'a', vision: true }] }]);
 });
 
-test('looking for new models changes no list that the user wrote, nor brings back a removed model', async () => {
+test('looking for new models adds them as they are, changes no list that the user wrote and brings back none', async () => {
   const lab = { baseUrl: 'http://127.0.0.1:9/v1', models: [{ id: 'mine' }, { id: 'removed' }] };
   const { service, vault, read } = setUp('', JSON.stringify({ providers: { lab, 'tdl-lab': lab } }));
   await service.updateProvider('pi', 'tdl-lab', { models: [{ name: 'mine' }] });
@@ -80,6 +80,6 @@ test('looking for new models changes no list that the user wrote, nor brings bac
   vi.spyOn(discovery, 'discoverBaseUrlModels').mockResolvedValue(['removed', 'new'].map((id) => ({ id, name: id })));
   expect(await refreshCustomProviderModels({ providers: service, vault, discovery })).toBe(1);
   expect(read('models.json')).toMatchObject({
-    providers: { lab, 'tdl-lab': { models: [{ id: 'mine' }, { id: 'new' }] } },
+    providers: { lab, 'tdl-lab': { models: [{ id: 'mine' }, { id: 'new', reasoning: false }] } },
   });
 });
