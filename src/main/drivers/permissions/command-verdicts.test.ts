@@ -124,6 +124,7 @@ describe('at Auto Review, the user is asked before', () => {
     `printf -v c 'rm -rf %s' ../papers; bash -c "$c"`,
     'rm notes.md',
     'cd ~; echo a >> other.md; rm other.md',
+    'wc -l *.csv >> customers.csv; rm customers.csv',
     'ssh ann@host.test "cat shop.log" > shop.log; ssh ann@host.test "rm shop.log"',
     'rm -rf src',
     'rm -rf node_modules ../papers/node_modules',

@@ -19,7 +19,8 @@ const MAX_GROWTH = 100_000;
  */
 const MADE =
   /(?:^\s{0,9}(?=(?:[A-Z]|(?:[A-Z]{1,20}_)?TE?MP_?(?:DIR|FILE)?)=)|(?:^|[;&\n]\s{0,9})(?=[a-z_]))(\w{1,64})="?\$\(mktemp(?:\s{1,9}(?:-[dq]{1,2}|-t\s{1,9}[\w.-]{1,64}|[\w./-]{0,100}X))*\)"?(?=\s{0,9}(?:;|&&|\n))/g;
-const WRITTEN = />\s?((?:\/tmp\/)?\w[\w.-]{0,100})(?=[\s;&|)]|$)/g;
+/** What is only added to may be there already: the agent's shell may stand in another folder than the project's. */
+const WRITTEN = /(?<!>)>\s?((?:\/tmp\/)?\w[\w.-]{0,100})(?=[\s;&|)]|$)/g;
 /** Then more lies there than the command has made, or the variable may mean something else. */
 const MAY_HOLD_MORE = /\b(?:mv|mount|eval|source|read|remove-\w+-?files)\b|(?:^|[;&|\n])\s{0,9}\.\s/;
 
