@@ -81,13 +81,18 @@ test('a thread that is audited independently can only switch stages off', async 
 });
 
 test('a thread that works on another machine has no stages, whose agent would never hear of them', async () => {
-  const { create, choose, invoke } = await start();
+  const { create, choose, invoke, threadManager } = await start();
   await create('here');
   await create('there', { settings: { modelId: 'own', vantleId: 'attic' } });
   await expect(choose('there', 'spec')).rejects.toThrow('threads that work on this computer');
   await choose('here', 'spec');
   expect(await invoke('inherit', 'here', 'there')).toBeNull();
   expect(await invoke('get', 'there')).toBeNull();
+
+  // One that had some before it went there gets rid of them one by one.
+  await choose('here', 'spec', 'assignment');
+  await threadManager.updateSettings('p', 'here', { modelId: 'own', vantleId: 'attic' });
+  expect(await choose('here', 'spec')).toMatchObject({ selectedStages: ['spec'] });
 });
 
 test('cancelling stops what runs, and needs a confirmation', async () => {

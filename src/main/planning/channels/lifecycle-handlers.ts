@@ -51,7 +51,9 @@ export function registerEngineeringLifecycleHandlers(context: LifecycleHandlerCo
         'Engineering modes are locked while the independent audit is enabled. Fork the thread to use them.',
       );
     }
-    if (stages.length > 0 && isRemoteVantleId(settings?.vantleId)) throw new Error(STAGES_ARE_LOCAL);
+    const known = lifecycle.get(projectId, threadId)?.selectedStages ?? [];
+    if (isRemoteVantleId(settings?.vantleId) && stages.some((stage) => !known.includes(stage)))
+      throw new Error(STAGES_ARE_LOCAL);
     const wasActive = lifecycle.isActive(projectId, threadId);
     const state = lifecycle.select(projectId, threadId, { stages });
     if (state.selection === 'none') return state;
