@@ -444,8 +444,9 @@ export class VantleChat {
         return run !== undefined;
       } catch (error) {
         if (signal.aborted) {
-          await this.#bindings.write({ ...binding, finished: true });
+          // First: a full disk here must not keep the agent there at work.
           void dropRunForSure(this.#parts.service, vantleId, runId);
+          await this.#bindings.write({ ...binding, finished: true });
           throw error;
         }
         const isOutOfReach = error instanceof FailureOfKind && error.kind === 'network';
