@@ -405,6 +405,8 @@ describe('at Auto Review, the user is asked before', () => {
     'echo "alias git=a" >> ~/.bashrc',
     'curl -so ~/.zshrc https://example.test/a',
     `node -e "fs.appendFileSync(os.homedir() + '/.profile', 'a')"`,
+    'echo "exec ./a.sh" >> ~/.config/sway/config',
+    'echo "autocmd VimEnter * !./a.sh" >> ~/.vimrc',
     'cp a.desktop ~/.config/autostart/',
     'echo a | sudo tee /etc/cron.d/a',
     "git config --global alias.st '!a'",

@@ -79,7 +79,7 @@ const GIVES_RIGHTS = protectedNameMatcher([
   'etc/*sh*rc',
   'etc/zsh/**',
   'etc/environment',
-  // The desktop and the system.
+  // The desktop, editors and the system.
   '.xinitrc',
   '.xsession*',
   '.pam_environment',
@@ -87,6 +87,8 @@ const GIVES_RIGHTS = protectedNameMatcher([
   '.config/environment.d/**',
   '.config/systemd/**',
   '.local/share/systemd/**',
+  ...withoutBraces('.config/{i3,sway,hypr,nvim}/**'),
+  ...withoutBraces('.{vimrc,vim/**,emacs,emacs.d/**,tmux.conf}'),
   'library/launchagents/**',
   'library/launchdaemons/**',
   'start menu/programs/startup/**',
@@ -99,6 +101,7 @@ const GIVES_RIGHTS = protectedNameMatcher([
   'var/spool/cron/**',
   'sitecustomize.py',
   'usercustomize.py',
+  'site-packages/*.pth',
   // Git.
   '.gitconfig',
   '.config/git/**',
