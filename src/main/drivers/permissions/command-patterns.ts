@@ -1,3 +1,4 @@
+import { VALUED_GIT_OPTION } from '../../../lib/commands/git-options.ts';
 import { PACKAGE_RUNNER_NAMES, WRAPPER_NAMES } from '../../../lib/commands/wrapped-command.ts';
 
 /** What patterns for commands are put together from. All of it is bounded, for agents write commands of any length. */
@@ -35,6 +36,6 @@ export const DATABASE_PORTS = '2375|2379|5984|6333|7700|8086|8108|8200|8500|8983
 /** A short option among others, or one of its long names. */
 export const option = (letters: string, long: string): string =>
   String.raw`${REST}(?<=\s)(?:-[a-z]{0,8}[${letters}][a-z]{0,8}|--(?:${long}))${END}`;
-export const GIT = String.raw`\bgit(?:\s+-(?:(?:[cC]|-(?:git-dir|work-tree|namespace))\s+\S+|(?![cC]\s)\S+)){0,8}\s+`;
+export const GIT = String.raw`\bgit(?:\s+(?:${VALUED_GIT_OPTION}\s+\S+|-(?![cC]\s)\S+)){0,8}\s+`;
 /** Between a program and what it is to do; each may have a value. */
 export const OPTIONS_BEFORE = String.raw`(?:\s+-\S+(?:\s+[^\s;&|-][^\s;&|]{0,200})?){0,8}`;

@@ -174,6 +174,7 @@ describe('at Auto Review, the user is asked before', () => {
     // Discarding work.
     'git reset --hard HEAD~3',
     'git --git-dir ../other/.git --work-tree ../other reset --hard',
+    'git --config-env core.pager=PAGER --work-tree ../other clean -fdx',
     'git --work-tree ~ clean -fdx',
     'git config core.worktree ~ && git stash -u',
     'yes | ssh-keygen -q -N "" -f ~/.ssh/id_ed25519',
