@@ -11,22 +11,20 @@ afterAll(() => host[Symbol.asyncDispose]());
 
 test('a broken work tree says what helps, and goes and comes back by hand', async () => {
   const page = await host.open({ scenario: 'busy' });
-  const openScopes = () =>
-    threads(page).getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click();
   const scope = page.getByRole('main').getByRole('region', { name: 'Webhook retries' });
   const choose = async (name: string) => {
     await scope.getByRole('button', { name: 'More for' }).click();
     await page.getByRole('menuitem', { name }).click();
   };
-  await openScopes();
+  await threads(page).getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click();
   await scope.getByRole('button', { name: 'Webhook retries', exact: true }).click();
   await soon(() => scope.getByText('Stop sending accepted').count()).toBe(0);
-  await page.keyboard.press('Escape');
   await page.evaluate(() => {
     const root = standIn.world.boards['ledger-api']?.buckets[1]?.root;
     if (root?.kind === 'worktree') root.directoryName = 'gone';
+    // As when somebody comes back from a terminal.
+    dispatchEvent(new Event('focus'));
   });
-  await openScopes();
   await scope.getByText('The folder is gone').waitFor();
   await scope.getByText('It restores the branch exactly as it was committed').waitFor();
   await choose('Repair worktree');

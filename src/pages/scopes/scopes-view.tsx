@@ -21,9 +21,12 @@ export function ScopesView({ project }: { project: Project }) {
   const [making, setMaking] = useState(false);
   const [archived, setArchived] = useState(false);
   useEffect(() => {
-    if (scopes.boards.get().has(project.id)) void scopes.load(project.id);
     void threads.loadProject(project.id);
-    const look = () => void scopes.readSource(project.id);
+    // A work tree's branch or folder may have changed in a terminal meanwhile.
+    const look = () => {
+      if (scopes.boards.get().has(project.id)) void scopes.load(project.id);
+      void scopes.readSource(project.id);
+    };
     look();
     addEventListener('focus', look);
     return () => removeEventListener('focus', look);
