@@ -140,7 +140,12 @@ test("what git can't tell is never nothing to lose", async () => {
   const loose = await create('Loose');
   git(loose.path, 'checkout', '-q', '--detach');
   commit(loose.path, 'HEAD', 'on no branch');
-  expect((await service.lifecycleSnapshot(loose.target)).dirtyFiles).toEqual(['commits on no branch: 1']);
+  writeFileSync(join(loose.path, 'work.txt'), 'x');
+  // First, as a long list is told by its beginning.
+  expect((await service.lifecycleSnapshot(loose.target)).dirtyFiles).toEqual([
+    'commits on no branch: 1',
+    'untracked: work.txt',
+  ]);
 
   // A folder that is gone has nothing left, and its scope can go.
   const gone = await create('Gone');

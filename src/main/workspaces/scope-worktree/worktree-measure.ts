@@ -15,7 +15,7 @@ interface StatusEntry {
 
 /** What is nowhere but in a checkout. */
 export interface WorkMeasurement {
-  /** At most 200. What could not be checked is named here too: it must never look like nothing. */
+  /** At most 200 files. Commits on no branch and what could not be checked come first: a long list is told by its beginning. */
   dirtyFiles: string[];
   /** The same of what git ignores. */
   ignoredFiles: string[];
@@ -48,7 +48,7 @@ export async function measureWork(
   ]);
   if (typeof unpushed !== 'string') return { dirtyFiles, ignoredFiles, ...unpushed, stamps };
   const problem = isThere ? [`commits that are not pushed could not be counted (${unpushed})`] : [];
-  return { dirtyFiles: [...dirtyFiles, ...problem], ignoredFiles, unpushedCommits: 0, soleCommits: 0, stamps };
+  return { dirtyFiles: [...problem, ...dirtyFiles], ignoredFiles, unpushedCommits: 0, soleCommits: 0, stamps };
 }
 
 /** Everything that goes with a checkout. */
@@ -96,7 +96,7 @@ async function measureCheckout(
       ),
     );
     if (loose.trim() !== '0') {
-      dirtyFiles.push(`commits on no branch: ${loose.trim()}`);
+      dirtyFiles.unshift(`commits on no branch: ${loose.trim()}`);
       stamps.set('HEAD', loose.trim());
     }
     return { dirtyFiles, ignoredFiles: ignored.map((path) => `${path} (ignored by git)`), stamps };
