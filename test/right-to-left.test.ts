@@ -122,4 +122,6 @@ test('Arabic is read from the right in messages, answers, titles and cards, and 
   await permission.getByRole('button', { name: /^Reject/ }).click();
   await permission.waitFor({ state: 'detached' });
   expect(await inOrder(conversation.locator('.tool summary', { hasText: 'قديم' }))).toBe(true);
+  await page.keyboard.press('Control+Shift+D');
+  expect(await beginsAt(page.locator('.back > .cut', { hasText: TITLE }))).toBe('right');
 });
