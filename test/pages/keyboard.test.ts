@@ -268,6 +268,9 @@ test('whoever answers by keys hears each question, and never finds what stops th
   const hears = (words: RegExp) =>
     page.getByRole('region', { description: words }).and(page.locator(':focus')).waitFor();
   await card.getByText('Which order?').waitFor();
+  await command(page, 'stage and commit');
+  const text = page.getByRole('textbox', { name: 'Commit message' });
+  await text.fill('Round');
   await keyboard.press('Control+j');
   await hears(/^Which order\? 1 of 3/);
   const isTold = (words: string) => page.locator('body > .spoken', { hasText: words }).waitFor({ state: 'attached' });
@@ -287,7 +290,8 @@ test('whoever answers by keys hears each question, and never finds what stops th
   await keyboard.press('Space');
   await card.getByRole('button', { name: 'Answer' }).press('Enter');
   await card.waitFor({ state: 'detached' });
-  await hasFocus(message(page));
+  // What is typed now is for the text that was left for the card.
+  await hasFocus(text);
 });
 
 test('in a small window with large letters, the keys lead to what is asked and never behind it', async () => {

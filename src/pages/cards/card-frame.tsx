@@ -44,10 +44,15 @@ export function CardFrame({
   const workspace = useWorkspace();
   const { cardFocus } = workspace.navigation;
   const wanted = useStore(cardFocus);
+  /** Where somebody wrote until they were led here. */
+  const writing = useRef<HTMLElement>(null);
   useEffect(() => {
     if (!focus || !wanted) return;
     // A card in a conversation that is still being laid out can't take the focus yet.
     const reach = () => {
+      const { activeElement } = document;
+      if (activeElement?.matches(TEXT_FIELDS) && !section.current?.contains(activeElement))
+        writing.current = activeElement as HTMLElement;
       enter(section.current);
       if (document.activeElement === section.current) cardFocus.set(false);
       else frame = requestAnimationFrame(reach);
@@ -56,11 +61,13 @@ export function CardFrame({
     return () => cancelAnimationFrame(frame);
   }, [focus, wanted, cardFocus]);
   const usesKeys = useRef(false);
-  // Whoever answered by keyboard goes on by keyboard.
+  // Whoever answered by keyboard goes on by keyboard, and with the text they were at.
   useLayoutEffect(() => {
     const card = section.current;
     return () => {
-      if (hasKeyboard(card, usesKeys.current)) focusComposer(card, workspace);
+      if (!hasKeyboard(card, usesKeys.current)) return;
+      if (writing.current?.checkVisibility()) writing.current.focus();
+      else focusComposer(card, workspace);
     };
   }, [workspace]);
   // The next question takes the place of the last. Whoever answers by keyboard hears it, and has its keys or its field.
