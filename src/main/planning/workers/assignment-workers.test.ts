@@ -4,6 +4,7 @@ import type { AssignmentTask } from '../../../lib/types/planning/assignment.ts';
 import { answer, ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
 import type { ScriptedTurn } from '../../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT } from '../../chat/chat-engine/test-engine.ts';
+import { StoppedEarlyError } from '../../chat/chat-engine/turns/stops.ts';
 import { resumePendingWork } from '../../chat/chat-engine/workflows/pending-workflows.ts';
 import { COORDINATOR, testTask } from '../assignments/test-assignments.ts';
 import { HERE, testCoordinator } from '../coordinator/test-coordinator.ts';
@@ -262,6 +263,19 @@ test("a user's words reach the workers of the tasks they tag, once, and only if 
     presentation: { action: expect.stringMatching(/^Update from Sr. Engineer · /), body: text },
   });
   expect((await work.threadOf(b)).status).toBe('completed');
+});
+
+test('a worker that is stopped while its task is written down for it never hears of it', async () => {
+  const driver = new ScriptedDriver();
+  await using work = await atWork(driver, testTask('a'));
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const wait = vi.spyOn(work.assignmentRun, 'ensureAssignmentApi').mockReturnValueOnce(promise);
+  const assigned = work.assign('a').catch((error: unknown) => error);
+  await soon(() => expect(wait).toHaveBeenCalled());
+  await work.control.stop(...HERE);
+  resolve();
+  expect(await assigned).toBeInstanceOf(StoppedEarlyError);
+  expect(driver.prompts).toEqual([]);
 });
 
 test('a worker that does not report has no key until the user hands it back', async () => {

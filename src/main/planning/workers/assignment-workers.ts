@@ -22,6 +22,7 @@ import { activeTurnChangeSummary } from '../../chat/chat-engine/changes/live-cha
 import { issueMatchesAssignmentFailure } from '../../chat/chat-engine/pure/assignment-api-bodies.ts';
 import { forgetRetry } from '../../chat/chat-engine/sessions/session-end.ts';
 import { dismissSessionError } from '../../chat/chat-engine/sessions/session-status.ts';
+import { lastStop } from '../../chat/chat-engine/turns/stops.ts';
 import { isAgentsWork } from '../../chat/chat-engine/turns/turn-boundaries.ts';
 import { claimWorkflowForDrive } from '../../chat/chat-engine/workflows/workflow-drive.ts';
 import { checksFromToolCalls, RECEIPT_BOUNDS, toolCallsFromParts } from '../../git/run-receipt.ts';
@@ -47,6 +48,8 @@ import { touchUserActivity } from '../../chat/chat-engine/cards/card-timer.ts';
 export type WorkerServices = Pick<Planning, 'assignments' | 'assignmentRun' | 'assignmentPartners'>;
 
 interface Delivery {
+  /** A later stop reaches it, however long it takes to write. */
+  since?: number;
   visiblePrompt?: boolean;
   presentation?: UserPresentation;
 }
@@ -76,6 +79,7 @@ export class AssignmentWorkers {
     if (task.owner !== 'worker' || !thread || !settings) return;
     const { assignments, assignmentRun } = this.#services;
     const ids = { assignmentId: assignment.id, taskId: task.id, threadId: thread.id };
+    const since = lastStop(this.#host, thread.id);
     await this.#delivering(thread.id, async () => {
       const isResuming = await this.#holdsBrief(thread);
       let report = await this.#reportInstruction(ids, settings, 'When the work is complete');
@@ -93,7 +97,7 @@ export class AssignmentWorkers {
       const branch = assignments.tasks.branchFor(assignment, task);
       if (branch && before?.threadId && thread.scopeBucketId !== assignment.scopeBucketId)
         paragraphs.push(behindBranch(branch));
-      await this.#prompt(thread, settings, [...paragraphs, report].join('\n\n'), { visiblePrompt: true });
+      await this.#prompt(thread, settings, [...paragraphs, report].join('\n\n'), { since, visiblePrompt: true });
     });
   }
 
