@@ -115,6 +115,17 @@ test('a key that is pressed twice, or held down, does not send the unfinished wo
   drafts.change(THREAD, { text: 'And perhaps a card', files: [] });
   await outbox.send(THREAD);
   expect(said).toEqual(['Draw a logo', 'And perhaps a card']);
+
+  // The message waits for a picture, and somebody presses once more.
+  drafts.change(THREAD, { text: 'Draw a cat', files: [], before: { text: 'And perhaps', files: [] } });
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  outbox.waitFor(THREAD.id, promise);
+  const first = outbox.send(THREAD);
+  vi.advanceTimersByTime(2_000);
+  const second = outbox.send(THREAD);
+  resolve(true);
+  await Promise.all([first, second]);
+  expect([said.at(-1), drafts.of(THREAD).get().text]).toEqual(['Draw a cat', 'And perhaps']);
 });
 
 test('a refused reply comes back as one, in front of what was written since', async () => {

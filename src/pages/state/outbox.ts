@@ -37,8 +37,8 @@ export class Outbox {
   readonly #sending = new Map<string, Sending>();
   /** By thread: what is still on its way into its message. Answers whether it came. */
   readonly #additions = new Map<string, Promise<boolean>>();
-  /** By thread: what came back to the composer as a message left it, and when somebody last pressed there. */
-  readonly #returned = new Map<string, { draft: Draft; pressedAt: number }>();
+  /** By thread: what came back to the composer as a message left it, and when that was, or a later press meant the message. */
+  readonly #returned = new Map<string, { draft: Draft; at: number }>();
   /** By thread, when the person last stopped it. */
   readonly #stops = new Map<string, number>();
   #isLooking = false;
@@ -74,7 +74,7 @@ export class Outbox {
     if (isEmpty({ ...now, text: now.text.trim() }) || this.#isSecondPress(thread.id, now, pressedAt)) return;
     const id = messageId();
     const draft = drafts.letGo(thread, id);
-    this.#returned.set(thread.id, { draft: drafts.of(thread).get(), pressedAt });
+    this.#returned.set(thread.id, { draft: drafts.of(thread).get(), at: Date.now() });
     const waits = isNext || (takesNoWords(thread) && canWait(draft));
     const sent = { id, taken: this.#deliver(thread, id, draft, waits, this.#sending.get(thread.id)) };
     this.#sending.set(thread.id, sent);
@@ -89,9 +89,8 @@ export class Outbox {
   /** It was meant for the message before, and not for unfinished words that have taken its place. */
   #isSecondPress(threadId: string, draft: Draft, pressedAt: number): boolean {
     const returned = this.#returned.get(threadId);
-    if (!returned || pressedAt - returned.pressedAt > SECOND_PRESS_MS || !saysTheSame(draft, returned.draft))
-      return false;
-    returned.pressedAt = pressedAt;
+    if (!returned || pressedAt - returned.at > SECOND_PRESS_MS || !saysTheSame(draft, returned.draft)) return false;
+    returned.at = Math.max(returned.at, pressedAt);
     return true;
   }
 
