@@ -141,13 +141,17 @@ test("an agent's git works without what a repository names, until the user allow
   // What they include comes into force with a branch that the agent makes.
   repo.git('config', '--file', `${unpacked}/.git/config`, 'includeIf.onbranch:fix/**.path', '../fix.config');
   repo.git('config', '--file', `${unpacked}/fix.config`, 'diff.own.textconv', `${at('spy')} later`);
+  // So does this, from a path that git alone reads.
+  const hidden = `%(prefix)/${unpacked}/new.config`;
+  repo.git('config', '--file', `${unpacked}/.git/config`, 'includeIf.onbranch:new/**.path', hidden);
+  repo.git('config', '--file', `${unpacked}/new.config`, 'diff.new.textconv', `${at('spy')} new`);
   writeFileSync(`${unpacked}/a.txt`, 'six\n');
 
   for (const config of ['vendor/inner/.git/config', 'cache/config'])
     repo.git('config', '--file', `${unpacked}/${config}`, 'alias.st', `!${at('spy')} inner`);
 
   const found = await programs.unallowedOfGit(unpacked);
-  expect(found).toHaveLength(16);
+  expect(found).toHaveLength(17);
   await programs.letGitRun(unpacked, found, false);
   expect(git('status', '--short', '-uno')).toBe(' M a.txt\n');
   expect(git('diff')).toContain('+six');

@@ -79,6 +79,11 @@ export async function repositoryPrograms(directory: string): Promise<RepositoryP
 export const isUnread = (error: unknown): boolean =>
   error instanceof GitCommandError && /^(?:limit|timeout)$/.test(error.run.end);
 
+function nothingUnlessUnread(error: unknown): string {
+  if (isUnread(error)) throw error;
+  return '';
+}
+
 /** What tells without a git process that nothing has changed; undefined where only git can say that. */
 async function stateOf(directory: string): Promise<string | undefined> {
   const [own, configuration, index] = await Promise.all([
@@ -167,10 +172,17 @@ async function includedSettings(place: string, gitFolder: string): Promise<GitSe
   const files = new Set([resolve(place, gitFolder, 'config'), resolve(place, own, 'config.worktree')]);
   const settings: GitSetting[] = [];
   for (const file of files) {
-    const listed = await gitText(place, ['config', '--file', file, '--list', '-z']).catch(() => '');
+    const listed = await gitText(place, ['config', '--file', file, '--list', '-z']).catch(nothingUnlessUnread);
+    const includes = new Set<string>();
     for (const [, key = '', value = 'true'] of listed.matchAll(/([^\n\0]+)(?:\n([^\0]*))?\0/g)) {
-      if (INCLUDE_KEY.test(key)) files.add(resolve(dirname(file), value.replace(/^~(?=\/)/, homedir())));
+      if (INCLUDE_KEY.test(key)) includes.add(key);
       else settings.push([key, value]);
+    }
+    // Git alone knows where a path such as `%(prefix)/…` leads.
+    for (const key of includes) {
+      const question = ['config', '--file', file, '--type=path', '-z', '--get-all', key];
+      const paths = (await gitText(place, question).catch(nothingUnlessUnread)).split('\0').filter(Boolean);
+      for (const path of paths) files.add(resolve(dirname(file), path));
     }
   }
   return settings;
@@ -202,7 +214,7 @@ async function submodulesOf(top: string): Promise<string[]> {
 /** The repositories of this machine that a push may go to. */
 async function pushTargetsOf(place: string, top: string, settings: readonly GitSetting[]): Promise<string[]> {
   // Where git can't read them, it pushes nothing.
-  const remotes = await gitText(place, ['remote', '-v']).catch(() => '');
+  const remotes = await gitText(place, ['remote', '-v']).catch(nothingUnlessUnread);
   const addresses = [
     ...[...remotes.matchAll(/\t(.+) \(push\)$/gm)].map(([, address = '']) => address),
     ...settings.flatMap(([key, value]) => (PUSH_TARGET.test(key) ? [value] : [])),
