@@ -52,6 +52,7 @@ class Commenting {
     const before = this.picking.get();
     const armed = before !== tabId;
     if (!armed) {
+      this.#keepWords(tabId);
       this.picking.set(null);
       this.open.set(null);
     }
@@ -131,7 +132,7 @@ class Commenting {
     if (comment?.words !== draft.comment?.words) drafts.change(thread, { ...draft, comment });
   }
 
-  /** Whoever turns to another comment of the page, or leaves the app, has written this one. */
+  /** Whoever turns to another comment of the page, ends picking or leaves the app has written this one. */
   #keepWords(tabId: string): void {
     const open = this.open.get();
     const thread = this.#workspace.currentThread();
