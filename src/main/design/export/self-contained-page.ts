@@ -8,6 +8,8 @@ const MAX_IMPORT_DEPTH = 8;
 const REMOTE = /^(?:https?:|\/\/|file:|javascript:)/i;
 /** A quoted reference, such as a drawing within the text, may hold parentheses. */
 const CSS_URL = /url\(\s*(?:"([^"]*)"|'([^']*)'|([^)]*))\s*\)/gi;
+/** In a module's own text. */
+const LOCAL_IMPORT = /(?:^|[;>])\s*import\b[^"';]*["']\.{0,2}\//m;
 /** They need no file. */
 const INLINE = /^(?:data:|#)/;
 
@@ -59,9 +61,9 @@ export class SelfContainedPage {
 
   async #inlineScript(element: string, tag: string): Promise<string> {
     const source = attributeOf(tag, 'src');
-    if (source === undefined) return element;
-    if (attributeOf(tag, 'type') === 'module')
+    if (attributeOf(tag, 'type') === 'module' && (source !== undefined || LOCAL_IMPORT.test(element)))
       throw new Error('Module scripts require ZIP export to preserve their imports');
+    if (source === undefined) return element;
     const reserved = { '/__tdl/canvas.js': screenCanvasScript, '/__tdl/tweaks.js': designTweaksRuntimeScript }[source];
     const script = reserved ? await reserved() : await this.#folder.readText(this.#locate(source, this.#page));
     const text = /\bdefer\b/i.test(tag)
