@@ -48,6 +48,7 @@ process.stdin.on('data', (chunk) => {
     if (end < 0 || buffer.length < end + 4 + length) return;
     const { id, method, params } = JSON.parse(buffer.subarray(end + 4, end + 4 + length));
     buffer = buffer.subarray(end + 4 + length);
+    if (habit === 'leaves' && method === 'textDocument/didOpen') process.exit(4);
     if (method?.startsWith('textDocument/did')) told.push(method.slice(13) + (params.contentChanges?.[0].range ? ' ' + JSON.stringify(params.contentChanges[0].range.end) : ''));
     if (id === undefined || !method || habit === 'hangs') continue;
     if (method === 'workspace/executeCommand')
@@ -174,16 +175,17 @@ test('the code of a clone runs only when the user has allowed it', async () => {
 });
 
 test('a server that dies, hangs or floods costs the others nothing', async () => {
-  const { ask, pids } = editor(servers('dies', 'hangs', 'flood', 'honest'));
+  const { ask, pids } = editor(servers('dies', 'hangs', 'flood', 'leaves', 'honest'));
   const states = async () =>
     Object.fromEntries(
       ((await ask({ action: 'sync', text: 'gr' })).servers ?? []).map(({ name, state }) => [name, state]),
     );
   await expect
     .poll(states, { timeout: 20_000 })
-    .toEqual({ dies: 'stopped', hangs: 'starting', flood: 'stopped', honest: 'ready' });
+    .toEqual({ dies: 'stopped', hangs: 'starting', flood: 'stopped', leaves: 'stopped', honest: 'ready' });
   const { servers: told = [] } = await ask({ action: 'sync' });
   expect(told[0]?.message).toMatch(/^Cannot start .* Exited with code 3\. No licence$/);
+  expect(told[3]?.message).toBe('Language server stopped. Exited with code 4.');
   expect((await ask({ action: 'completion', text: 'gr', character: 2 })).completions).toHaveLength(1);
   await ask({ action: 'close' });
   await expect.poll(() => pids.size).toBe(0);

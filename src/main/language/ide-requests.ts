@@ -288,7 +288,7 @@ export class IdeRequests {
 
   #helpersFor(owner: string, uri: string): Helpers {
     const known = this.#helpers.get(owner);
-    const helpers = known?.uri === uri ? known : { uri, failed: new Map(), sessions: new Map() };
+    const helpers: Helpers = known?.uri === uri ? known : { uri, failed: new Map(), sessions: new Map() };
     this.#helpers.set(owner, helpers);
     for (const [id, session] of helpers.sessions) {
       if (!session.stopped) continue;

@@ -88,7 +88,7 @@ export class Session {
   }
 
   /** Why it has stopped, as far as it said. */
-  get #stopMessage(): string {
+  get stopMessage(): string {
     return `Language server stopped. ${this.#failure || this.#errorOutput.trim() || 'Verify its installation in Settings > IDE Mode.'}`;
   }
 
@@ -123,7 +123,7 @@ export class Session {
       stopProcessGroup(pid, 'SIGTERM');
       this.#killTimer = setTimeout(() => stopProcessGroup(pid, 'SIGKILL'), KILL_AFTER_MS).unref();
     }
-    this.#peer.fail(new Error(this.#stopMessage));
+    this.#peer.fail(new Error(this.stopMessage));
     this.#events.stopped();
   }
 
