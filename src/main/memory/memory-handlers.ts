@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { APP_NAME } from '../../lib/brand.ts';
+import { memoryAudienceForContainer } from '../../lib/memory/memory-scopes.ts';
 import { MEMORY_CATEGORIES, MEMORY_PRIORITIES } from '../../lib/types/memory.ts';
 import { assertEnum, isRecord, requireString, validateEntityId } from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
@@ -27,7 +28,7 @@ interface MemoryHandlerContext extends PreviewContext {
 }
 
 export function registerMemoryHandlers(context: MemoryHandlerContext): void {
-  const { ipc, shell, memory } = context;
+  const { ipc, shell, memory, projectManager } = context;
   const { files, proposals } = memory;
 
   ipc.handle('memory:getLayers', (_event, projectId, threadId) =>
@@ -111,7 +112,12 @@ export function registerMemoryHandlers(context: MemoryHandlerContext): void {
     return path === undefined ? null : parseMemoryExport(parseJson(await readFile(path, 'utf8')));
   });
   ipc.handle('memory:importApply', (_event, preview, kind, projectId) =>
-    importEntries(files, parseMemoryExport(preview).entries, validateMemoryExportKind(kind, projectId)),
+    importEntries(
+      files,
+      parseMemoryExport(preview).entries,
+      validateMemoryExportKind(kind, projectId),
+      async (id) => memoryAudienceForContainer(id) !== 'projects' || Boolean(await projectManager.getProject(id)),
+    ),
   );
 }
 

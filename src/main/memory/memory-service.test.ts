@@ -264,6 +264,9 @@ test('an export fills an empty memory with the same entries, and adds nothing th
     skipped: 2,
   });
   expect(await memory.getEntries('copy')).toMatchObject([{ content: 'For a project.', projectId: 'copy' }]);
+  rmSync(join(root, 'memory'), { recursive: true });
+  const hasProject = async (id: string) => id !== 'shop';
+  expect(await importEntries(memory.files, entries, { kind: 'both' }, hasProject)).toEqual({ added: 4, skipped: 3 });
 });
 
 test('an import fills a file to its limit, and a file of another kind is refused', async () => {

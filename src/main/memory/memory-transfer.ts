@@ -108,12 +108,15 @@ export async function importEntries(
   files: MemoryFiles,
   entries: readonly MemoryEntry[],
   selection: MemoryExportSelection,
+  hasProject: (projectId: string) => Promise<boolean> = async () => true,
 ): Promise<MemoryImportResult> {
   const groups = new Map<string, { destination: Destination; entries: MemoryEntry[] }>();
   for (const entry of entries) {
     const destination = importDestinationFor(entry, selection);
     if (!destination || !isOfKind(entry, destination, selection)) continue;
     const { projectId, threadId } = destination;
+    // Nobody would ever see it, or be told of it.
+    if (projectId !== undefined && !(await hasProject(projectId))) continue;
     const key = `${projectId}:${threadId}`;
     const group = groups.get(key) ?? { destination, entries: [] };
     groups.set(key, group);
