@@ -175,16 +175,18 @@ test('a memory is proposed once, and only where it is allowed', async () => {
   const running = await start();
   await using _ = running;
   const { unit, memory, engine, driver, createThread } = running;
-  await createThread('thread');
-  const submit = (content: string, scopes: ('project' | 'thread' | 'chat')[] = ['project']) =>
+  for (const id of ['thread', 'other']) await createThread(id);
+  const submit = (content: string, scopes: ('project' | 'thread' | 'chat')[] = ['project'], threadId = 'thread') =>
     unit.submitMemoryProposal(
       { label: 'Rule', content, category: 'preference', priority: 'medium', scopes },
       TEST_PROJECT,
-      'thread',
+      threadId,
     );
   const first = await submit('Use tabs');
   expect(first.status).toBe('pending_approval');
   expect((await submit(' use TABS ', ['thread'])).status).toBe('already_pending');
+  for (const id of ['thread', 'other'])
+    expect((await submit('Be brief', ['thread'], id)).status).toBe('pending_approval');
   await memory.approveProposal('proposalId' in first ? first.proposalId : '', TEST_PROJECT);
   expect((await submit('Use tabs')).status).toBe('already_remembered');
   await expect(submit('Use spaces', ['chat'])).rejects.toThrow('This context supports only projects, project');

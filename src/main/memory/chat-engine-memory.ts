@@ -3,8 +3,10 @@ import { type MemoryDecision, validateStructuredMemoryProposal } from '../../lib
 import {
   MEMORY_AUDIENCE_SCOPES,
   memoryAudienceForContainer,
+  memoryContextOf,
   memoryLocationForScopes,
   memoryOwnersOf,
+  memoryScopesMatchContext,
 } from '../../lib/memory/memory-scopes.ts';
 import { modelKey } from '../../lib/providers/model-key.ts';
 import { parseGeneratedJson } from '../../lib/planning/generated-json.ts';
@@ -258,7 +260,9 @@ export class ChatEngineMemory extends EngineUnit {
     const queues = await Promise.all(
       [...new Set([undefined, queue])].map((each) => proposals.getPendingProposals(each)),
     );
-    const waiting = queues.flat().find(saysTheSame);
+    // What waits for another conversation would never hold in this one.
+    const context = memoryContextOf(owners);
+    const waiting = queues.flat().find((each) => saysTheSame(each) && memoryScopesMatchContext(each, context));
     if (waiting)
       return {
         status: 'already_pending',
