@@ -3,10 +3,11 @@ import { posixWord } from '../../../lib/commands/shell-words.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { utilityInstallSource } from '../../../lib/gateway/utility-suggestion.ts';
 import type { UtilitySuggestionEntry } from '../../../lib/types/agent-message.ts';
-import type { UtilityDefinition } from '../../../lib/types/utility.ts';
+import type { Utility, UtilityDefinition } from '../../../lib/types/utility.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import type { Log } from '../../base/logger.ts';
 import { requiredString } from '../gateway-input.ts';
+import { sameUtilityIdentity } from '../registry/utility-matching.ts';
 import type { UtilityInstallOutcome, UtilityRegistryService } from '../registry/utility-registry-service.ts';
 import type { EligibleUtilities } from './eligible-utilities.ts';
 import type { Audit } from './gateway-audit.ts';
@@ -16,6 +17,7 @@ import { summaryOf } from './utility-activation.ts';
 import { normalizeBundleDefinitions } from './utility-bundle.ts';
 
 const MAX_REASON_LENGTH = 1_000;
+const REPLACES = 'It replaces the one that you have, with all that you set or wrote there.';
 const MESSAGES = {
   invalid: 'This bundle cannot be installed, so the user was not asked. Fix the definition and call this tool again: ',
   alternative:
@@ -31,7 +33,7 @@ const MESSAGES = {
 };
 
 export interface ManagementServices {
-  registry: Pick<UtilityRegistryService, 'validateMany' | 'installMany'>;
+  registry: Pick<UtilityRegistryService, 'list' | 'validateMany' | 'installMany'>;
   /** What follows every install: the folders of scoped utilities, the vault and the pages. */
   afterInstall: (outcomes: readonly UtilityInstallOutcome[]) => Promise<void>;
   log: Log;
@@ -82,7 +84,7 @@ export class UtilityManagement {
     const { name, definitions } = normalizeBundleDefinitions(input['bundle']);
     let entry: UtilitySuggestionEntry;
     try {
-      entry = suggestionEntry(name, reason, registry.validateMany(definitions));
+      entry = suggestionEntry(name, reason, registry.validateMany(definitions), await registry.list());
     } catch (error) {
       return failure('invalid', error);
     }
@@ -126,17 +128,26 @@ function failure(status: 'invalid' | 'failed', error: unknown): UnknownRecord {
   return { status, error: errorText(error), message: MESSAGES[status] + errorText(error) };
 }
 
-function suggestionEntry(name: string, reason: string, definitions: UtilityDefinition[]): UtilitySuggestionEntry {
+function suggestionEntry(
+  name: string,
+  reason: string,
+  definitions: UtilityDefinition[],
+  installed: readonly Utility[],
+): UtilitySuggestionEntry {
   return {
     id: randomUUID().slice(0, 8).toUpperCase(),
     name,
     kinds: [...new Set(definitions.map(({ kind }) => kind))],
     reason,
-    utilities: definitions.map((definition) => ({
-      name: definition.name,
-      kind: definition.kind,
-      source: utilityInstallSource(definition),
-      ...(definition.description && { description: definition.description }),
-    })),
+    utilities: definitions.map((definition) => {
+      const isReplacing = installed.some((known) => !known.appOwned && sameUtilityIdentity(known, definition));
+      const description = [isReplacing && REPLACES, definition.description].filter(Boolean).join(' ');
+      return {
+        name: definition.name,
+        kind: definition.kind,
+        source: utilityInstallSource(definition),
+        ...(description && { description }),
+      };
+    }),
   };
 }

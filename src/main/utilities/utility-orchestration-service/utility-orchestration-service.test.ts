@@ -350,7 +350,9 @@ test('a suggestion installs on a yes alone, and a bundle never brings a credenti
   expect(await suggest(skill)).toMatchObject({ status: 'alternative', userAnswer: 'By hand' });
   expect(await installed()).toEqual([]);
   expect(await suggest(skill)).toMatchObject({ installed: [{ name: 'Tidy' }], updated: [] });
+  expect(ask.mock.lastCall?.[0].utilities[0]).not.toHaveProperty('description');
   expect(await suggest(skill)).toMatchObject({ installed: [], updated: [{ name: 'Tidy' }] });
+  expect(ask.mock.lastCall?.[0].utilities[0].description).toMatch(/^It replaces the one that you have/);
   expect(await installed()).toMatchObject([{ id: expect.not.stringContaining('tdl:') }]);
 });
 
