@@ -89,6 +89,11 @@ function Notifications({ projectId }: { projectId: string }) {
     fact: momentOf(row.updatedAt),
     ...(isUnread(row) ? { mark: 'fresh', markLabel: 'Unread', tone: 'fresh' } : { mark: 'done', markLabel: 'Read' }),
   }));
+  // GitHub marks all that there is, and knows nothing of the filter.
+  const markAll = () =>
+    filter === 'default' || filter === 'all'
+      ? api.invoke('githubNotification:markAllRead')
+      : Promise.all(rows.filter(isUnread).map(({ id }) => api.invoke('githubNotification:markRead', id)));
   const open = (id: string) => {
     const row = rows.find((each) => each.id === id);
     setOpened(row && { ...row, unread: false });
@@ -142,7 +147,7 @@ function Notifications({ projectId }: { projectId: string }) {
             type="button"
             className="quiet"
             disabled={!rows.some(isUnread)}
-            onClick={() => void inbox.change(() => api.invoke('githubNotification:markAllRead'))}
+            onClick={() => void inbox.change(markAll)}
           >
             Mark all as read
           </button>
