@@ -56,10 +56,10 @@ export interface Found {
   failure?: string;
 }
 
-export const summaryOf = ({ title, locations, truncated }: Found): string =>
-  locations?.length
-    ? `${title}: ${truncated ? 'the first ' : ''}${count(locations.length, 'place')}`
-    : `${title}: nothing was found in this project.`;
+export function summaryOf({ title, locations, truncated }: Found): string {
+  if (locations?.length) return `${title}: ${truncated ? 'the first ' : ''}${count(locations.length, 'place')}`;
+  return `${title}: ${truncated ? 'the search took too long, and was ended' : 'nothing was found in this project'}.`;
+}
 
 export interface Installing {
   startedAt: number;
