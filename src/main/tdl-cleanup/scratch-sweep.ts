@@ -12,7 +12,7 @@ export type Removal = Omit<TdlCleanupRemoval, 'target'>;
 export interface SweepOptions {
   /** Its content is swept; the folder itself always stays. */
   scratchRoot: string;
-  /** What was modified, or put there, after this moment stays. */
+  /** What was modified after this moment stays. */
   cutoff: number;
   /** Told by its path below the root, with `/`. */
   isProtected(path: string, isFolder: boolean): boolean;
@@ -63,15 +63,14 @@ export async function sweepScratchFolder({
     const absolute = join(scratchRoot, path);
     const stats = await lstat(absolute).catch(() => undefined);
     if (!stats || isProtected(path, stats.isDirectory())) return stays;
-    // What comes out of an archive, and many a copy, keeps the date of its original. Removing what is in a folder makes it look new.
-    const isStale = Math.max(stats.mtimeMs, stats.birthtimeMs) < cutoff;
     if (!stats.isDirectory()) {
-      const isGone = isStale && (await succeeds(unlink(absolute)));
+      const isGone = stats.mtimeMs < cutoff && (await succeeds(unlink(absolute)));
       return isGone ? { removals: [{ path, kind: 'file', entries: 1, bytes: stats.size }], isEmpty: true } : stays;
     }
     if (path === '.git' || path.endsWith('/.git') || depth > MAX_DEPTH) return stays;
+    // Removing what is in it makes the folder look new, so its age was read before.
     const content = await prune(path, depth);
-    const isGone = content.isEmpty && isStale && !isStopped() && (await succeeds(rmdir(absolute)));
+    const isGone = content.isEmpty && stats.mtimeMs < cutoff && !isStopped() && (await succeeds(rmdir(absolute)));
     if (!isGone) return { removals: content.removals, isEmpty: false };
     const sum = (count: (removal: Removal) => number) =>
       content.removals.reduce((total, removal) => total + count(removal), 0);

@@ -9,9 +9,6 @@ import { testDatabase } from '../database/test-database.ts';
 import { type TdlCleanupDependencies, TdlCleanupService } from './tdl-cleanup-service.ts';
 
 const DAY = 86_400_000;
-/** Files can be given any age but that of their place on the disk, so the clean-up comes years later. */
-const YEARS = 1_000;
-const later = (): number => Date.now() + YEARS * DAY;
 const bucket = (id: string): ScopeBucket => ({
   id,
   name: id,
@@ -28,7 +25,7 @@ async function fixture(scopes = ['default', 'side'], change: Partial<TdlCleanupD
     const file = join(folder, path);
     mkdirSync(dirname(file), { recursive: true });
     writeFileSync(file, 'xx');
-    const old = new Date(later() - ageDays * DAY);
+    const old = new Date(Date.now() - ageDays * DAY);
     // Folders too, up to the scratch folder.
     for (let each = file; !each.endsWith('.tdl') && each !== folder; each = dirname(each)) utimesSync(each, old, old);
   };
@@ -60,7 +57,6 @@ async function fixture(scopes = ['default', 'side'], change: Partial<TdlCleanupD
     onProgress: (each) => progress.push(each),
     onStateChanged: () => undefined,
     log: { dev: () => {}, info: () => {}, error: () => {} },
-    now: later,
     ...change,
   });
   const run = async () => {
@@ -137,13 +133,6 @@ it('removes what nobody touched for the retention time, of the ticked kinds alon
     phase: 'completed',
     removed: expect.arrayContaining([{ target: 'Garden', path: 'tmp/old', kind: 'directory', entries: 4, bytes: 4 }]),
   });
-});
-
-it('leaves alone what was put there lately, however old its content is', async () => {
-  using test = await fixture(undefined, { now: Date.now });
-  test.put('config/chats-cwd/t1/.tdl/tmp/unpacked/readme', YEARS + 99);
-  await test.run();
-  expect(test.has('config/chats-cwd/t1/.tdl/tmp/unpacked/readme')).toBe(true);
 });
 
 it('takes no design or video while they are excluded, in a former save folder either', async () => {
