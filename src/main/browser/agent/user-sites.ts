@@ -15,7 +15,9 @@ export class UserSites {
   constructor(browser: BrowserService) {
     this.#browser = browser;
     const follow = (tab: BrowserTab): void => {
-      if (isUsers(tab)) tab.view.navigation.onCommitted(() => this.#forget(tab.partition, siteOf(urlOf(tab))));
+      tab.view.onChanged(() => {
+        if (hasUser(tab)) this.#forget(tab.partition, siteOf(urlOf(tab)));
+      });
     };
     browser.tabs.all().forEach(follow);
     browser.hooks.tabCreated.add(follow);
@@ -26,7 +28,7 @@ export class UserSites {
     const partition = browserPartitionFor(projectId, null);
     const isUserThere = this.#browser.tabs
       .all()
-      .some((tab) => isUsers(tab) && tab.partition === partition && siteOf(urlOf(tab)) === siteOf(url));
+      .some((tab) => hasUser(tab) && tab.partition === partition && siteOf(urlOf(tab)) === siteOf(url));
     if (isUserThere) return;
     this.#browser.sessions.sessionForProject(projectId);
     await this.#browser.sessions.waitForCookies(partition);
@@ -34,10 +36,9 @@ export class UserSites {
       this.#agents.getOrInsertComputed(partition, () => new Set()).add(hostOf(url));
   }
 
-  /** What the user has pressed in the agent's own page may have signed them in. */
   async knowUser(tab: BrowserTab): Promise<boolean> {
-    const { partition, view } = tab;
-    const isAgents = this.#agents.get(partition)?.has(hostOf(urlOf(tab))) && view.input.pressedAt === -Infinity;
+    const { partition } = tab;
+    const isAgents = this.#agents.get(partition)?.has(hostOf(urlOf(tab))) && !hasUser(tab);
     return !isAgents && this.#hasCookies(partition, urlOf(tab));
   }
 
@@ -53,7 +54,9 @@ export class UserSites {
   }
 }
 
-const isUsers = ({ tabId }: BrowserTab): boolean => !tabId.startsWith(AGENT_TAB_PREFIX);
+/** What the user has pressed in an agent's page may have signed them in, also for the next pages of agents. */
+const hasUser = ({ tabId, view }: BrowserTab): boolean =>
+  !tabId.startsWith(AGENT_TAB_PREFIX) || view.input.pressedAt !== -Infinity;
 const urlOf = ({ view }: BrowserTab): string => view.navigation.url;
 const hostOf = (url: string): string => URL.parse(url)?.hostname ?? '';
 /** Hosts of one owner share their sign-ins; too many count as such, not too few. */
