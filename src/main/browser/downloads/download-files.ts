@@ -28,6 +28,10 @@ export function freeDownloadPath(folder: string, suggestedName: string, promised
   }
 }
 
+/** For a download that began before. None of it lies at its target yet, so what does by now is another file. */
+export const stillFreePath = (path: string, promised: ReadonlySet<string>): string =>
+  promised.has(path) || existsSync(path) ? freeDownloadPath(dirname(path), basename(path), promised) : path;
+
 /** Beside the target, and named by the download, since two of them may have one target. */
 export const stagedDownloadPath = (savePath: string, id: string): string =>
   join(dirname(savePath), `${cutUtf8(basename(savePath), MAX_STEM_BYTES)}.${id.slice(0, 8)}.part`);

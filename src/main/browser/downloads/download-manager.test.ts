@@ -103,6 +103,11 @@ test('a site overwrites no file of the user, and a start over keeps its row and 
   downloads.cancel(id);
   expect(lines()).toEqual([['report (1).pdf', 'Cancelled', '']]);
   expect(readFileSync(join(downloads.folder, 'report.pdf'), 'utf8')).toBe('mine');
+
+  writeFileSync(join(downloads.folder, 'report (1).pdf'), 'saved there since');
+  await downloads.retry(id);
+  expect(downloads.list('shop')).toMatchObject([{ id, fileName: 'report (1) (1).pdf' }]);
+  downloads.cancel(id);
 });
 
 test('the download of a deleted box ends, and a start over does not bring the box back', async () => {

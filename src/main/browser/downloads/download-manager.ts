@@ -18,6 +18,7 @@ import {
   restoreStagedDownload,
   stagedDownloadPath,
   stagePartialDownload,
+  stillFreePath,
   userDownloadsFolder,
 } from './download-files.ts';
 import {
@@ -221,9 +222,9 @@ export class BrowserDownloadManager {
     if (restarted && !this.#isWaiting(restarted)) return item.cancel();
     const tab = view && this.#browser.tabs.tabForView(view);
     const { projectId, boxId } = restarted ? jarOf(restarted) : (tab ?? sessionJar);
-    const promised = new Set(this.inFlight().map(({ savePath }) => savePath));
+    const promised = this.#promisedPaths(restarted);
     const defaultPath = freeDownloadPath(this.folder, item.suggestedName, promised);
-    if (restarted?.download.savePath) item.saveTo(restarted.download.savePath);
+    if (restarted?.download.savePath) item.saveTo(stillFreePath(restarted.download.savePath, promised));
     else if (this.downloadWatcher?.({ projectId, boxId })) item.saveTo(defaultPath);
     else item.askWhereToSave({ title: 'Save downloaded file', defaultPath });
 
@@ -260,7 +261,8 @@ export class BrowserDownloadManager {
     const kept = await fileSizeOf(stagedPath);
     if (entry.download !== download || !this.#holds(entry)) return;
     if (kept === 0) return this.retry(download.id);
-    const { savePath, totalBytes, mimeType, url } = download;
+    const { totalBytes, mimeType, url } = download;
+    const savePath = stillFreePath(download.savePath, this.#promisedPaths(entry));
     const item = this.#sessionOf(entry).continueDownload({
       savePath,
       partialPath: stagedPath,
@@ -271,7 +273,7 @@ export class BrowserDownloadManager {
       lastModified,
     });
     this.#track(entry, item);
-    this.#change(entry, RUNNING);
+    this.#change(entry, { ...RUNNING, savePath, fileName: basename(savePath) });
     await item.resume();
   }
 
@@ -343,6 +345,12 @@ export class BrowserDownloadManager {
     return state === 'progressing' && pid !== process.pid && this.#browser.environment.isInstanceAlive(pid);
   }
 
+  /** Where other downloads will put their files. */
+  #promisedPaths(except: TrackedDownload | undefined): Set<string> {
+    const others = this.inFlight().filter(({ id }) => id !== except?.download.id);
+    return new Set(others.map(({ savePath }) => savePath));
+  }
+
   /** Two instances that list a stopped download would write into one file. */
   async #assertNotElsewhere(id: string): Promise<void> {
     const record = (await this.#store.load()).find((each) => each.id === id);
@@ -357,8 +365,9 @@ export class BrowserDownloadManager {
   }
 
   #trim(): void {
-    for (const { id, state } of this.#all())
-      if (this.#entries.size > MAX_LISTED && state !== 'progressing') this.remove(id);
+    // With one that can be resumed, the bytes would go that it has kept.
+    for (const { id, state, resumable } of this.#all())
+      if (this.#entries.size > MAX_LISTED && state !== 'progressing' && !resumable) this.remove(id);
   }
 
   #all(): BrowserDownload[] {
@@ -462,8 +471,11 @@ async function recover(record: BrowserDownloadRecord): Promise<TrackedDownload> 
   const entry = { download, boxId, urlChain, stagedPath, lastModified, eTag, updatedAt, lastEmittedAt: 0 };
   if (record.state === 'completed' || record.state === 'cancelled') return entry;
   const kept = await fileSizeOf(stagedPath);
-  if (kept > 0 && kept === record.totalBytes && (await restoreStagedDownload(stagedPath, record.savePath)))
-    return { ...entry, stagedPath: '', download: { ...download, ...completedWith(kept) } };
+  const savePath = stillFreePath(record.savePath, new Set());
+  if (kept > 0 && kept === record.totalBytes && (await restoreStagedDownload(stagedPath, savePath))) {
+    const placed = { savePath, fileName: basename(savePath) };
+    return { ...entry, stagedPath: '', download: { ...download, ...placed, ...completedWith(kept) } };
+  }
   const stopped = interruptedAt(kept, record, record);
   const keepsError = record.state === 'interrupted' && record.error !== '' && (kept > 0 || record.receivedBytes === 0);
   const error = keepsError ? record.error : errorForRecoveredRun(record, stopped.resumable, kept);
