@@ -17,7 +17,7 @@ export const TAB_ENDINGS: Readonly<Record<TabCloseReason, TabEnding>> = {
   hibernated: { keepsRow: true, takesOpened: true, history: 'kept', stopsDownloads: false },
   boxed: { keepsRow: true, takesOpened: false, history: 'kept', stopsDownloads: false },
   moved: { keepsRow: false, takesOpened: false, history: 'forgotten', stopsDownloads: false },
-  deleted: { keepsRow: false, takesOpened: true, history: 'forgotten', stopsDownloads: true },
+  deleted: { keepsRow: false, takesOpened: false, history: 'forgotten', stopsDownloads: true },
 };
 
 /** The given tabs, and those that end with them. The one in front of the reader never hibernates for another's sake. */

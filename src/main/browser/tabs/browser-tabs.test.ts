@@ -146,12 +146,13 @@ test('a history comes back after closing, hibernation and a restart, and ends wi
 });
 
 test('a deleted conversation takes the tabs of its agent alone', async () => {
-  const { browser, show, invoke } = await startTestBrowser();
+  const { browser, show, viewOf, invoke } = await startTestBrowser();
   const agents = 'browser:agent:one';
   for (const tabId of [A, B, agents]) await show(tabId, url('form'));
+  const opened = viewOf(agents).askForWindow(url('link'));
   await invoke('browser:destroy', B, 'hibernated');
   browser.agentTabs.releaseThread('shop', 'checkout');
-  expect(browser.tabs.all().map(({ tabId }) => tabId)).toEqual([A]);
+  expect(browser.tabs.all().map(({ tabId, view }) => (view === opened ? 'opened' : tabId))).toEqual([A, 'opened']);
   await invoke('browser:destroy', A, 'hibernated');
   expect([A, B].map((tabId) => browser.history.store.recordFor(tabId)?.threadId)).toEqual(['', '']);
 });
