@@ -39,7 +39,7 @@ export function Peek({ peek }: { peek: OpenPeek }) {
     return () => growing.cancel();
   }, [origin]);
 
-  const close = (): void => sideWindowsOf(workspace).closePeek();
+  const close = (): void => void sideWindowsOf(workspace).leavePeek();
   const closeOnEscape = (event: KeyboardEvent): void => {
     if (event.key !== 'Escape' || event.defaultPrevented) return;
     event.preventDefault();

@@ -1,5 +1,5 @@
 import type { BrowserPeek, BrowserPopupWindow, PopupWindowAction } from '../../lib/types/browser/browser-windows.ts';
-import { browserNewsOf } from '../browser/browser-news.ts';
+import { browserNewsOf, mayLeavePages } from '../browser/browser-news.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -36,7 +36,7 @@ class SideWindows {
       })),
     );
     api.on('browser:panelShortcut', (tabId, target) => {
-      if (target === 'close-tab' && tabId === this.peek.get()?.tabId) this.closePeek();
+      if (target === 'close-tab' && tabId === this.peek.get()?.tabId) void this.leavePeek();
     });
     const tabs = globalTabsOf(workspace);
     tabs.list.store.subscribe(() => {
@@ -45,6 +45,13 @@ class SideWindows {
       if (peek && tabs.find(peek.tabId)) this.peek.set(null);
       else if (peek && peek.sourceTabId !== frontOf(tabs)?.tabId) this.closePeek();
     });
+  }
+
+  /** Unless the reader wants to stay with unsaved work: a Peek can't be reopened. */
+  async leavePeek(): Promise<void> {
+    const { tabId } = this.peek.get() ?? {};
+    if (tabId && (await mayLeavePages(this.#workspace, new Set([tabId]))) && this.peek.get()?.tabId === tabId)
+      this.closePeek();
   }
 
   closePeek(): void {
