@@ -23,6 +23,11 @@ test.for([
   expect(optionsMeant(words, file, isMultiple)).toEqual(meant);
 });
 
+test('where the options are amounts, a number is one, too', () => {
+  const options = ['2', '4', '8 workers'].map((label) => ({ label }));
+  expect(['2', '3'].map((words) => optionsMeant(words, options, false))).toEqual([['2'], []]);
+});
+
 test('of options that differ in signs or accents alone, the one that was written is meant', () => {
   const options = ['C', 'C++', 'C#', 'की', 'का', 'الأول'].map((label) => ({ label }));
   for (const { label } of options) expect(optionsMeant(label, options, false)).toEqual([label]);

@@ -42,7 +42,13 @@ export function optionsMeant(words: string, options: readonly QuestionOption[], 
   if (said) return [said.label];
   const written = plainText(words);
   const numbers = /^\d+[.)]?(?:(?:\s*[,،、]\s*|\s+)\d+[.)]?)*$/.test(written) ? (written.match(/\d+/g) ?? []) : [];
-  const meant = numbers.flatMap((number) => options[Number(number) - 1]?.label ?? []);
+  const meant = numbers.flatMap((number) => {
+    const { label } = options[Number(number) - 1] ?? {};
+    if (label === undefined) return [];
+    // Among 2, 4 and 8, "3" is an amount and not the third.
+    const amount = /^[^\p{L}\d]*(\d+)/u.exec(plainText(label))?.[1] ?? number;
+    return Number(amount) === Number(number) ? [label] : [];
+  });
   return meant.length === numbers.length && (isMultiple || meant.length === 1) ? [...new Set(meant)] : [];
 }
 
