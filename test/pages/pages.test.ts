@@ -870,7 +870,12 @@ describe('cards', () => {
     // Before a pause lets the card save it.
     await page.keyboard.type('mn');
     await page.keyboard.press('Escape');
-    await soon(() => page.getByRole('main').getByRole('textbox', own).inputValue()).toBe('By column');
+    const field = page.getByRole('main').getByRole('textbox', own);
+    await soon(() => field.inputValue()).toBe('By column');
+    // What begins like an option is still the person's own answer.
+    await field.fill('Not at all');
+    await page.keyboard.type(', or by page');
+    await soon(() => field.inputValue()).toBe('Not at all, or by page');
   });
 
   test('a sign-in happens in the browser, and the agent hears of it once it is done', async () => {

@@ -29,15 +29,17 @@ export function QuestionCard({
       card.answers[index]?.length ? card.answers[index] : recommended(question),
     ),
   );
+  /** The words in the field. On their way they may read like an option, as "No" does before "No, only one". */
+  const [typed, setTyped] = useTyped(`${card.requestId} typed`, () => '');
   const [busy, setBusy] = useState(false);
   const saver = useLateSave();
   const question = card.questions[at];
   const options = question ? optionsOf(question) : [];
   const chosen = answers[at] ?? [];
-  const own = chosen.find((answer) => !options.some((option) => option.label === answer)) ?? '';
+  const own = chosen.findLast((answer) => answer === typed || !options.some((option) => option.label === answer)) ?? '';
   /** Where several may be chosen, one's own words stand beside them. */
   const withOwn = (text: string): string[] => {
-    const picked = question?.multiple ? chosen.filter((answer) => answer !== own) : [];
+    const picked = question?.multiple ? chosen.filter((_, index) => index !== chosen.lastIndexOf(own)) : [];
     return text ? [...picked, text] : picked;
   };
   const takeWords = useEffectEvent((words: string): false | Promise<boolean> => {
@@ -70,16 +72,19 @@ export function QuestionCard({
     save(next);
   };
   const choose = (label: string) => {
+    setTyped('');
     if (!question.multiple) return keep([label]);
     keep(chosen.includes(label) ? chosen.filter((each) => each !== label) : [...chosen, label]);
   };
   const write = (text: string) => {
+    setTyped(text);
     const next = withOwn(text);
     setAnswers((all) => all.map((each, index) => (index === at ? next : each)));
     saver.later(() => save(next));
   };
   const show = (index: number, next = answers) => {
     save(next[at] ?? [], index);
+    setTyped('');
     setAt(index);
   };
   /** Whether it reached the agent, or is kept for the last question's answer. */
