@@ -193,16 +193,16 @@ function askedFor(
     return { title: 'Work in this empty folder?', steps: patterns.map((text) => ({ text })), isCode: true };
   const input = isRecord(metadata.input) ? metadata.input : metadata;
   const tool = typeof metadata.tool === 'string' ? metadata.tool : permission;
-  const paths = patterns.map((pattern) => ({ text: within(pattern, folder) }));
+  const called = argumentLines(isRecord(metadata.input) ? metadata.input : {}).map((line) => ({
+    text: cutText(line, LONGEST_ARGUMENT, '…'),
+  }));
+  // Where no path or address is named, what the tool is called with tells what it would do.
+  const paths = patterns.length ? patterns.map((pattern) => ({ text: within(pattern, folder) })) : called;
   const about = [metadata.description, metadata.reason].find((text) => typeof text === 'string');
   const kind = toolKindOf(tool);
   // The name of a server's tool proves nothing of what it does; what it is called with tells more.
-  if (tool.startsWith('mcp__') && !(kind === 'run' && commandOf(input))) {
-    const steps = argumentLines(isRecord(metadata.input) ? metadata.input : {}).map((line) => ({
-      text: cutText(line, LONGEST_ARGUMENT, '…'),
-    }));
-    return { title: `Allow ${toolInWords(tool)}?`, about, steps: steps.length ? steps : paths, isCode: true };
-  }
+  if (tool.startsWith('mcp__') && !(kind === 'run' && commandOf(input)))
+    return { title: `Allow ${toolInWords(tool)}?`, about, steps: called.length ? called : paths, isCode: true };
   switch (kind) {
     case 'run': {
       const command = commandOf(input) || patterns.join('\n');
@@ -210,13 +210,13 @@ function askedFor(
     }
     case 'edit':
     case 'write':
-      return { title: paths.length > 1 ? 'Change these files?' : 'Change this file?', steps: paths, isCode: true };
+      return { title: patterns.length > 1 ? 'Change these files?' : 'Change this file?', steps: paths, isCode: true };
     case 'read':
     case 'search':
-      return { title: paths.length > 1 ? 'Read these?' : 'Read this?', steps: paths, isCode: true };
+      return { title: patterns.length > 1 ? 'Read these?' : 'Read this?', steps: paths, isCode: true };
     case 'fetch':
     case 'web-search':
-      return { title: 'Open this address?', steps: patterns.map((text) => ({ text })), isCode: true };
+      return { title: 'Open this address?', steps: paths, isCode: true };
     default:
       return {
         title: `Allow ${toolInWords(tool)}?`,
