@@ -171,7 +171,7 @@ function Inline({ token }: { token: MarkedToken }): ReactNode {
   if (foreign) {
     if (token.type === 'image') return foreign.picture({ source: token.href, name: token.text });
     if (token.type === 'html') return foreign.html(token.raw);
-    if (token.type === 'codespan') return <code>{decoded(token.text)}</code>;
+    if (token.type === 'codespan') return <code>{token.text}</code>;
     if (token.type === 'link' && !LEAVES_THE_APP.test(token.href)) return inline(token.tokens);
   }
   switch (token.type) {
@@ -182,7 +182,7 @@ function Inline({ token }: { token: MarkedToken }): ReactNode {
     case 'del':
       return <del>{inline(token.tokens)}</del>;
     case 'codespan':
-      return <CodeWords text={decoded(token.text)} />;
+      return <CodeWords text={token.text} />;
     case 'br':
       return <br />;
     case 'escape':
@@ -229,7 +229,7 @@ function Link({ href, children }: { href: string; children: ReactNode }) {
 
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': "'", nbsp: '\u00a0' };
 
-/** The parser hands some texts over ready for HTML; here they are shown as they were written. */
+/** Among words, not in code, an entity stands for its sign. */
 function decoded(text: string): string {
   return text.replace(/&(amp|lt|gt|quot|#39|nbsp);/g, (entity, name: string) => ENTITIES[name] ?? entity);
 }
