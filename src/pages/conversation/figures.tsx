@@ -95,7 +95,9 @@ function useContextFill(
     ({ messages }) => messages.findLast((message) => message.contextWindow && isOfModel(message))?.contextWindow,
   );
   const listedSize = useSelected(catalogs.list, (list) => findModel(list, settings)?.contextWindow);
-  const used = live?.contextUsed ?? lastUsed;
+  // Earlier messages tell how full it was then.
+  const isPast = useSelected(conversation.load, (load) => load.state === 'ready' && load.hasNewer);
+  const used = live?.contextUsed ?? (isPast ? undefined : lastUsed);
   const size = live?.contextWindow ?? settings.contextWindow ?? lastSize ?? listedSize;
   if (!used) return undefined;
   return `Context ${size ? percent(Math.max(used / size, 0.01)) : tokens(used)}`;
