@@ -44,7 +44,8 @@ const AREAS: readonly StorageArea[] = [
     action: 'delete',
     actionLabel: 'Clear caches',
     detail: 'Browser caches, the search index, prepared playback copies and build scratch. All of it rebuilds itself.',
-    paths: ['build-cache', 'search/index', 'search/staging', 'speech/staging', 'speech/playback'],
+    // Not `speech/staging`: recordings lie there until they are whole, also those that a crash has cut off.
+    paths: ['build-cache', 'search/index', 'search/staging', 'speech/playback'],
   },
   {
     id: 'logs',

@@ -101,6 +101,12 @@ it('empties an area but keeps its folders, and reports what is really gone', asy
   await expect(test.service.clear('junk' as StorageAreaId)).rejects.toThrow('Unknown storage area: junk');
 });
 
+it('clears no recording that is being made with the caches', async () => {
+  using test = fixture({ 'root/speech/staging/spoken.part': 3, 'root/speech/playback/copy.wav': 5 });
+  expect(await test.service.clear('caches')).toEqual({ target: 'caches', freedBytes: 5, removedFiles: 1 });
+  expect(existsSync(join(test.root, 'speech/staging/spoken.part'))).toBe(true);
+});
+
 it('shows folders, and compacts the database once at a time', async () => {
   using test = fixture({ 'root/logs/a': 1 });
   test.external.open.mockRejectedValueOnce(new Error('no file manager'));
