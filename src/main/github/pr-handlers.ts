@@ -179,7 +179,10 @@ function registerWrites(github: GitHubContext, checkouts: Checkouts): void {
 
   github.handle('pr:deleteBranch', async (_event, ...args) => {
     const { provider, target } = await github.repositoryTarget(args);
-    return runGitHubMutation(target, () => provider.branches.deleteBranch(target, validateBranchName(args[3])));
+    const headSha = ifGiven(args[4], (sha) => validateEntityId(sha, 'Commit sha'));
+    return runGitHubMutation(target, () =>
+      provider.branches.deleteBranch(target, validateBranchName(args[3]), headSha),
+    );
   });
 }
 

@@ -118,10 +118,9 @@ test('a pull request is opened, discussed, labelled and merged as GitHub describ
   expect(github.requests.at(-1)?.body).toEqual({ merge_method: 'rebase' });
   expect((await pullRequests.getPullRequest(FIRST)).state).toBe('merged');
   expect(await branches.readBranchDeletionState(REPOSITORY, 'fix/a')).toBe('deletable');
-  expect([await branches.deleteBranch(REPOSITORY, 'fix/a'), await branches.deleteBranch(REPOSITORY, 'fix/a')]).toEqual([
-    'deleted',
-    'missing',
-  ]);
+  await expect(branches.deleteBranch(REPOSITORY, 'fix/a', pull.baseSha)).rejects.toThrow('the pull request lacks');
+  const remove = () => branches.deleteBranch(REPOSITORY, 'fix/a', pull.headSha);
+  expect([await remove(), await remove()]).toEqual(['deleted', 'missing']);
   expect(await branches.readBranchDeletionState(REPOSITORY, 'fix/a')).toBe('missing');
   await expect(branches.deleteBranch(REPOSITORY, 'main')).rejects.toThrow('protected');
 });

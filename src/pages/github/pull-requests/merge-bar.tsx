@@ -146,7 +146,7 @@ async function resolveLocally({
 
 function EndedBar({ repository, bundle: { detail } }: PullProps) {
   const { workspace, api, args, changes } = repository;
-  const { number, state, headRef, baseRef } = detail;
+  const { number, state, headRef, headSha, baseRef } = detail;
   const branch = useReading(
     headRef,
     async () => (isOwnBranch(detail) ? api.invoke('pr:branchState', ...args, headRef) : null),
@@ -157,7 +157,7 @@ function EndedBar({ repository, bundle: { detail } }: PullProps) {
       title: `Delete ${headRef} on GitHub?`,
       text: 'Open pull requests from it or into it are closed with it. Your local branch stays.',
       confirm: 'Delete',
-      run: () => void repository.write(() => api.invoke('pr:deleteBranch', ...args, headRef)),
+      run: () => void repository.write(() => api.invoke('pr:deleteBranch', ...args, headRef, headSha)),
     });
   return (
     <Decide
