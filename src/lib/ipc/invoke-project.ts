@@ -77,7 +77,8 @@ export const invokeProjectContract = {
   'project:setIcon': channel<(projectId: string, image: CustomIconImage) => Project>(),
   'project:clearIcon': channel<(projectId: string) => Project>(),
   'project:getIcon': channel<(projectId: string) => string | null>(),
-  'project:delete': channel<(projectId: string, deleteFolder?: boolean) => void>(),
+  /** `worktrees` confirms that the project's work trees may go with it. */
+  'project:delete': channel<(projectId: string, deleteFolder?: boolean, worktrees?: string) => void>(),
   'project:pendingDeletions': channel<() => string[]>(),
   'project:preflightRepository': channel<(path: string) => RepositoryPreflight>(),
   'project:initializeRepository': channel<(path: string) => RepositoryPreflight>(),

@@ -93,7 +93,8 @@ export const invokePullRequestContract = {
   'pr:labels': inRepository<[], GitHubLabel[]>(),
   'pr:milestones': inRepository<[], GitHubMilestone[]>(),
   'pr:branchState': inRepository<[branch: string], BranchDeletionState | null>(),
-  'pr:deleteBranch': inRepository<[branch: string], GitHubWrite<BranchDeletionOutcome>>(),
+  /** With `headSha` it is refused once there are newer commits. */
+  'pr:deleteBranch': inRepository<[branch: string, headSha?: string], GitHubWrite<BranchDeletionOutcome>>(),
   'pr:create':
     channel<(projectId: string, input: PrCreateInput, scopeBucketId?: string) => GitHubWrite<PullRequestReference>>(),
   /** With `headSha` it is refused once there are newer commits. */

@@ -322,6 +322,7 @@ export function createServices({
     projectManager,
     projectFilesService,
     scopeManager,
+    scopeWorktrees,
     threadManager,
     hooks,
     featuresInstalled: features.installed,

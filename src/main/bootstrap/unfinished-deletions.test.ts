@@ -87,6 +87,7 @@ test('what was being deleted when the app died is hidden from the start and then
             projectManager,
             threadManager,
             scopeManager: new ScopeManager(database, log),
+            scopeWorktrees: { confirmDeleteProjectWorktrees: async () => {} },
             projectFilesService: { disposeProject() {} },
             stopWork: async () => {},
             onDeleting: async () => {},

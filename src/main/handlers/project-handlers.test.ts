@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { InvokeChannel } from '../../lib/ipc/contracts.ts';
 import { DEFAULT_CONFIG } from '../../lib/settings/settings.ts';
 import type { AppConfig } from '../../lib/types/app-config.ts';
+import { isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Work } from '../../lib/types/work.ts';
 import type { OpenDialogOptions, Shell } from '../../shell/index.ts';
@@ -94,7 +95,13 @@ async function start(databasePath = ':memory:') {
     attachmentStorageDirectory: async () => join(home, 'attachments'),
     projectManager,
     scopeManager,
-    scopeWorktrees: { followProject: async (...moved: string[]) => void followed.push(moved) },
+    scopeWorktrees: {
+      followProject: async (...moved: string[]) => void followed.push(moved),
+      async confirmDeleteProjectWorktrees(projectId: string) {
+        for (const { id, root } of scopeManager.getBoard(projectId).buckets)
+          if (isManagedScopeRoot(root)) scopeManager.detachManagedRoot(projectId, id);
+      },
+    },
     database,
     openWith: new OpenWithService(),
     work: { list: async () => work },
@@ -273,17 +280,21 @@ test('deleting a project can erase its folder, and refuses before it has erased 
   await expect(app.invoke('project:delete', id, true)).rejects.toThrow(
     'Cannot delete the project while 1 managed worktree scope(s) exist; remove them first',
   );
+  // The work trees are still there for whoever then keeps the project.
+  const inside = await app.invoke('project:create', { name: 'Inside', path: await folder('shop/inside') });
+  await expect(app.invoke('project:delete', id, true, 'agreed')).rejects.toThrow('other projects lie in it');
   await expect(app.invoke('scope:delete', id, bucket.id)).rejects.toThrow('Remove the work tree of this scope first');
   expect(await readdir(home)).toContain('shop');
 
-  app.scopeManager.detachManagedRoot(id, bucket.id);
+  await app.invoke('project:delete', inside.id);
+  app.progress.length = 0;
   let written = 0;
   const writing = setInterval(() => {
     mkdirSync(path, { recursive: true });
     writeFileSync(join(path, `${(written += 1)}`), '');
   });
   app.writers.push(() => clearInterval(writing));
-  const deletion = app.invoke('project:delete', id, true);
+  const deletion = app.invoke('project:delete', id, true, 'agreed');
   expect(await app.invoke('project:pendingDeletions')).toEqual([id]);
   await Promise.all([deletion, app.invoke('project:delete', id)]);
   expect(app.progress).toEqual(['folder', 'browsers', 'threads', 'project', 'cleanup']);

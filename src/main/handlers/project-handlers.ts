@@ -4,6 +4,7 @@ import { validateCustomIconImage } from '../../lib/workspace/custom-icon.ts';
 import type { AppConfig } from '../../lib/types/app-config.ts';
 import type { CreateProjectInput, ProjectDeletionProgress } from '../../lib/types/project.ts';
 import {
+  given,
   requireString,
   validateBoolean,
   validateBoundedString,
@@ -79,8 +80,12 @@ export function registerProjectHandlers(context: ProjectHandlerContext): void {
   );
   ipc.handle('project:clearIcon', (_event, id) => projectManager.clearIcon(projectId(id)));
   ipc.handle('project:getIcon', (_event, id) => projectManager.getIconDataUrl(projectId(id)));
-  ipc.handle('project:delete', (_event, id, deleteFolder) =>
-    projectDeletion.enqueue({ projectId: projectId(id), deleteFolder: deleteFolder === true }),
+  ipc.handle('project:delete', (_event, id, deleteFolder, worktrees) =>
+    projectDeletion.enqueue({
+      projectId: projectId(id),
+      deleteFolder: deleteFolder === true,
+      worktrees: given(worktrees, (token) => validateBoundedString(token, 'Confirmation token', 1, 64)),
+    }),
   );
   ipc.handle('project:pendingDeletions', () => projectDeletion.pendingIds());
 

@@ -8,6 +8,8 @@ export interface ProjectDeletionJob {
   projectId: string;
   /** The user also asked to erase the project's folder. */
   deleteFolder?: boolean;
+  /** Confirms that its work trees may go, too. */
+  worktrees?: string | undefined;
 }
 
 /** Deletes one project at a time, in the order asked. */

@@ -19,6 +19,7 @@ export interface ProjectDeletionServices {
     listProjectsIn(folder: string): Promise<Project[]>;
   };
   scopeManager: { getBoard(projectId: string): ScopeBoard; forgetProject(projectId: string): void };
+  scopeWorktrees: { confirmDeleteProjectWorktrees(projectId: string, token: string): Promise<void> };
   threadManager: {
     deleteAllThreadsInProject(
       projectId: string,
@@ -59,7 +60,7 @@ export async function assertErasableProjectFolder(target: string, configRoot: st
  */
 export async function deleteProjectCascade(
   services: ProjectDeletionServices,
-  { projectId, deleteFolder = false }: ProjectDeletionJob,
+  { projectId, deleteFolder = false, worktrees }: ProjectDeletionJob,
   report: (progress: ProjectDeletionProgress) => void,
 ): Promise<void> {
   const log = services.log ?? Logger;
@@ -68,19 +69,26 @@ export async function deleteProjectCascade(
   const project = await services.projectManager.getProject(projectId);
 
   // Before anything is erased: a refusal must leave the folder where it is.
-  const worktrees = services.scopeManager
+  const managed = services.scopeManager
     .getBoard(projectId)
     .buckets.filter((bucket) => isManagedScopeRoot(bucket.root)).length;
-  if (worktrees > 0)
-    throw new Error(`Cannot delete the project while ${worktrees} managed worktree scope(s) exist; remove them first`);
+  if (managed > 0 && worktrees === undefined)
+    throw new Error(`Cannot delete the project while ${managed} managed worktree scope(s) exist; remove them first`);
+  const removeWorktrees = async (): Promise<void> => {
+    if (managed > 0 && worktrees !== undefined)
+      await services.scopeWorktrees.confirmDeleteProjectWorktrees(projectId, worktrees);
+  };
 
   if (deleteFolder) {
     enter('folder');
     if (project?.source !== 'local' || !isAbsolute(project.path))
       throw new Error('This project has no local folder on disk to delete');
     // Whoever writes there would fill it again.
-    await eraseFolder(services, project.path, project.id, () => services.stopWork(project));
-  }
+    await eraseFolder(services, project.path, project.id, async () => {
+      await services.stopWork(project);
+      await removeWorktrees();
+    });
+  } else await removeWorktrees();
 
   enter('browsers');
   await services.onDeleting(projectId);

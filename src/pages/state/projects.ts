@@ -184,8 +184,7 @@ export class Projects {
 
   /** `worktrees` confirms that the project's work trees may go; without them nothing does. Fails with the reason. */
   async delete(id: string, withFolder: boolean, worktrees: string | undefined): Promise<void> {
-    if (worktrees) await this.#api.invoke('scope:worktree:confirmDeleteProject', id, worktrees);
-    await this.#api.invoke('project:delete', id, withFolder);
+    await this.#api.invoke('project:delete', id, withFolder, worktrees);
     this.list.update((list) => list?.filter((project) => project.id !== id) ?? null);
   }
 

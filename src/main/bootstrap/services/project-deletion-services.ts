@@ -18,6 +18,7 @@ import type { WorkUnderWay } from '../../system/work-under-way.ts';
 import { DatabaseSpaceReclaimer } from '../../workspaces/database-space-reclaimer.ts';
 import { deleteProjectCascade } from '../../workspaces/project-deletion.ts';
 import { ProjectDeletionQueue } from '../../workspaces/project-deletion-queue.ts';
+import type { ScopeWorktreeService } from '../../workspaces/scope-worktree/scope-worktree-service.ts';
 import { workInProject } from '../../workspaces/work-in-project.ts';
 import type { ShutdownPipeline } from '../shutdown.ts';
 
@@ -30,6 +31,7 @@ interface ProjectDeletionOptions {
   projectManager: ProjectManager;
   projectFilesService: ProjectFilesService;
   scopeManager: ScopeManager;
+  scopeWorktrees: Pick<ScopeWorktreeService, 'confirmDeleteProjectWorktrees'>;
   threadManager: ThreadManager;
   hooks: CoreHooks;
   featuresInstalled: Promise<void>;
@@ -51,6 +53,7 @@ export function createProjectDeletion({
   projectManager,
   projectFilesService,
   scopeManager,
+  scopeWorktrees,
   threadManager,
   hooks,
   featuresInstalled,
@@ -70,6 +73,7 @@ export function createProjectDeletion({
     projectManager,
     projectFilesService,
     scopeManager,
+    scopeWorktrees,
     threadManager,
     async stopWork({ id, path }: Project) {
       // What runs on another machine doesn't write here, and ends with its thread.
