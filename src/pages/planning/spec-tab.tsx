@@ -38,7 +38,7 @@ export function SpecTab({ thread, planned, spec }: { thread: Thread; planned: Pl
     work.do(async () => {
       const tidy = tidySpec(next);
       // What is in review stays as it was read, and its next version begins.
-      if (status === 'draft') return api.invoke('spec:saveDraft', ...ids, version, tidy);
+      if (spec.status === 'draft') return api.invoke('spec:saveDraft', ...ids, spec.version, tidy);
       return api.invoke('spec:createVersion', ...ids, tidy, { source: 'manual', actor: 'user' });
     }),
   );

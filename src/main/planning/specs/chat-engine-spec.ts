@@ -60,11 +60,16 @@ export class ChatEngineSpec extends EngineUnit {
 
   /** For the agent that builds what was agreed on. */
   async implementationPrompt(thread: Thread): Promise<string> {
-    const { specs } = this.#services;
-    const spec = specs.getActive(thread.projectId, thread.id);
+    const { specs, brainstorms } = this.#services;
+    const ids = [thread.projectId, thread.id] as const;
+    const spec = specs.getActive(...ids);
     if (spec?.status !== 'approved') return (await agreedDocuments(this.#services, thread))?.text ?? '';
-    const path = await specs.markdownPath(thread.projectId, thread.id, spec.id, spec.version);
-    return `The approved specification: ${path}\n\n${partingRemarks(spec)}`;
+    const path = await specs.markdownPath(...ids, spec.id, spec.version);
+    const specified = `The approved specification: ${path}\n\n${partingRemarks(spec)}`;
+    const later = brainstorms.getActive(...ids);
+    if (!later?.finalizedAt || later.finalizedAt <= (spec.approvedAt ?? 0)) return specified;
+    const laterPath = await brainstorms.markdownPath(...ids, later.id, later.version);
+    return `${specified}\n\nThe Brainstorm that was finalized after it, and holds where they differ: ${laterPath}\n\n${partingRemarks(later)}`;
   }
 
   /** The thread's specification, which is written first when there is none. */

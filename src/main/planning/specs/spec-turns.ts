@@ -175,7 +175,9 @@ export class SpecTurns implements DocumentTurnKind {
   async #store(owner: Owner, content: EngineeringSpecContent, earlier?: EngineeringSpec): Promise<EngineeringSpec> {
     const { projectId, threadId, settings } = owner;
     const { specs, brainstorms } = this.#services;
-    if (earlier) return specs.saveDraft(projectId, threadId, earlier.id, earlier.version, content);
+    // What its user has changed in it meanwhile stays, as a version of its own.
+    if (earlier && !specs.getVersion(projectId, threadId, earlier.id, earlier.version)?.editedAt)
+      return specs.saveDraft(projectId, threadId, earlier.id, earlier.version, content);
     const provenance = { ...agentAuthor(settings), ...brainstormInput(brainstorms.getActive(projectId, threadId)) };
     const active = specs.getActive(projectId, threadId);
     const spec = active

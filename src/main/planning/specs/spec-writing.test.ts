@@ -113,11 +113,17 @@ test('a document that was handed in waits for its user also when the turn breaks
   driver.play(async (turn) => {
     turn.accept();
     await submit(EXAMPLE_CONTENT);
+    // The user writes in it while the agent waits for an answer.
+    const { id = '' } = specs.getActive(P, T) ?? {};
+    await specs.saveDraft(P, T, id, 1, { ...EXAMPLE_CONTENT, problem: 'Mine' }, 1);
+    await submit(EXAMPLE_CONTENT);
     await host.abort(P, T);
   });
   await say('Exports need a currency');
   await reaches('interrupted');
-  expect(specs.getActive(P, T)).toMatchObject({ version: 1 });
+  const spec = specs.getActive(P, T);
+  expect(spec).toMatchObject({ version: 2, content: EXAMPLE_CONTENT });
+  expect(specs.getVersion(P, T, spec?.id ?? '', 1)).toMatchObject({ content: { problem: 'Mine' } });
   expect(host.engineeringLifecycle.get(P, T)).toMatchObject({ humanGate: 'spec_approval' });
 });
 
@@ -140,7 +146,7 @@ test('words that wait while a document is written are read once it is there', as
 });
 
 test('a specification rests on the Brainstorm before it, with what its user still said of that', async () => {
-  const { chat, host, driver, specs, brainstorms, reaches, request } = await start();
+  const { chat, host, driver, specs, brainstorms, unit, thread, reaches, request } = await start();
   await using _chat = chat;
   brainstorms.chooseEntry(P, T, 'brainstorm');
   const { id } = await brainstorms.createDraft({
@@ -172,6 +178,18 @@ test('a specification rests on the Brainstorm before it, with what its user stil
   expect(driver.prompts.at(-1)?.systemPrompt).toMatch(
     /The approved specification: .+-v1.*\.md\n\nOpen annotations:\n- problem: Old files too/,
   );
+
+  // So does what was agreed on later.
+  brainstorms.resetWorkflow(P, T);
+  brainstorms.chooseEntry(P, T, 'brainstorm');
+  const later = await brainstorms.createDraft({
+    projectId: P,
+    threadId: T,
+    content: testBrainstorm('Discounts'),
+    provenance: { source: 'agent', actor: 'Sr. Engineer' },
+  });
+  await brainstorms.finalize(P, T, later.id, 1);
+  expect(await unit.implementationPrompt((await thread())!)).toContain(`${later.id}-v1-brainstorm.md`);
 });
 
 test('the agent may ask in any words, and writes nothing unasked', async () => {
