@@ -74,6 +74,8 @@ test('what was typed and not saved is there again after everything has ended at 
     await expect.poll(kept).toEqual([expect.stringContaining('Lovelace')]);
     home.endProcesses();
   }
-  await using app = await RunningApp.start(home, { paths: [path] });
+  await using app = await RunningApp.start(home);
   await text(app).getByText('Lovelace').waitFor();
+  await text(app).press('Control+s');
+  await expect.poll(() => readFileSync(path, 'utf8')).toContain('Lovelace');
 });

@@ -8,13 +8,21 @@ import type { Workspace } from './workspace.ts';
 
 /** What the system hands to the app: a folder becomes a project, a file opens in the editor of the project that holds it. */
 export function followOpenedPaths(workspace: Workspace): void {
-  const { api, navigation } = workspace;
+  const { api, folders, navigation } = workspace;
   api.on('openWith:paths', (paths) => void openPaths(workspace, paths, navigation.whereabouts));
   const start = navigation.whereabouts;
-  void api.invoke('openWith:consumePending').then(
-    (paths) => openPaths(workspace, paths, start),
-    () => undefined,
-  );
+  const takeIn = async (): Promise<void> =>
+    openPaths(workspace, await api.invoke('openWith:consumePending').catch(() => []), start);
+  void takeIn();
+  // A file that no project holds is seen and saved only while it is open, and this start of the app knows of none.
+  void folders.opened.recovered
+    .then(async () => {
+      const left = folders.opened.unsaved();
+      if (left.length === 0) return;
+      await api.invoke('openWith:openPaths', left);
+      await takeIn();
+    })
+    .catch(() => undefined);
 }
 
 async function openPaths(workspace: Workspace, paths: readonly OpenedPath[], from: Whereabouts): Promise<void> {
