@@ -241,6 +241,22 @@ test('new words stay with their chapter when chapters are numbered anew', async 
   });
 });
 
+test('new words go along with a file that gets the name of one that is gone', async () => {
+  const disk = new Map([
+    ['new.md', 'New.'],
+    ['old.md', 'Old.'],
+  ]);
+  const { files, write } = openFolder(disk);
+  await write('new.md', 'New. Newer.');
+  await write('old.md', 'Old.');
+  disk.delete('new.md');
+  disk.set('old.md', 'New.');
+  files.moved('new.md', 'old.md');
+  await files.refresh('old.md');
+  await files.saveAll();
+  expect([...disk]).toEqual([['old.md', 'New. Newer.']]);
+});
+
 test('a text that is given up while its file is looked for is not unsaved again', async () => {
   const disk = new Map([['1.md', chapter('1.md')]]);
   const { files, write, looked } = openFolder(disk);

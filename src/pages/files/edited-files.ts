@@ -221,7 +221,12 @@ export class EditedFiles {
   moved(from: string, to: string): void {
     const now = (path: string) => (isWithinDirectory(from, path) ? to + path.slice(from.length) : path);
     for (const path of this.unsaved()) this.#unsaved.move(path, now(path));
-    this.all.update((all) => new Map([...all].map(([path, file]) => [now(path), file])));
+    this.all.update((all) => {
+      const next = new Map<string, EditedFile>();
+      // A file that is gone may have had the new name. It takes the place of nothing that is not saved.
+      for (const [path, file] of all) if (file.dirty || !next.get(now(path))?.dirty) next.set(now(path), file);
+      return next;
+    });
     this.shown.update((shown) => shown && now(shown));
   }
 
