@@ -152,6 +152,13 @@ describe('files', () => {
     await page.getByRole('tab', { name: 'Files' }).click();
     // Whoever comes back writes in what stands there now, and not in what stood there until the next look.
     await soon(() => text.innerText()).toBe('Ours, shorter');
+    await text.evaluate((element) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', 'One\r\nTwo');
+      element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+    });
+    await text.press('Control+s');
+    await soon(() => page.evaluate(() => standIn.world.texts['README.md'])).toContain('One\nTwo');
 
     await text.fill('a tax, a Tax and taxes');
     await text.press('Control+f');
@@ -168,6 +175,9 @@ describe('files', () => {
     await find.getByRole('textbox', { name: 'Replace with' }).fill('a $1 fee,');
     await find.getByRole('button', { name: 'Replace all' }).click();
     await soon(() => text.innerText()).toBe('a $1 fee, he said');
+    await text.press('Control+a');
+    await page.keyboard.press('Control+f');
+    await find.getByText('1 of 1').waitFor();
     await page.keyboard.press('Escape');
     await soon(() => find.count()).toBe(0);
 

@@ -9,7 +9,7 @@ import {
   SearchQuery,
   setSearchQuery,
 } from '@codemirror/search';
-import type { EditorState, Text } from '@codemirror/state';
+import { EditorState, type Text } from '@codemirror/state';
 import { EditorView, runScopeHandlers, type Panel } from '@codemirror/view';
 import { ArrowDown, ArrowUp, ChevronRight, X } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react';
@@ -20,7 +20,15 @@ import { IconButton } from '../ui/icon-button.tsx';
 const MOST_COUNTED = 1_000;
 
 /** Finds and replaces inside an editor's text, in a bar that floats over it. */
-export const findBar = search({ literal: true, createPanel });
+export const findBar = [
+  search({ literal: true, createPanel }),
+  // Selected words that are looked for would pass for a pattern where the words before them were one.
+  EditorState.transactionFilter.of((change) => {
+    const query: unknown = change.effects.find((effect) => effect.is(setSearchQuery))?.value;
+    if (!(query instanceof SearchQuery) || query instanceof WordQuery) return change;
+    return [change, { effects: setSearchQuery.of(new WordQuery(query.search, query.replace)) }];
+  }),
+];
 
 /** Finds words, and puts others there, as somebody typed them. */
 class WordQuery extends SearchQuery {

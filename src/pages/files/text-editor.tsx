@@ -194,6 +194,8 @@ function stateOf(content: string): EditorState {
     doc: content,
     extensions: [
       lineEnds.of(EditorState.lineSeparator.of(lineEndOf(content))),
+      // Whatever ended the lines where they were copied.
+      EditorView.clipboardInputFilter.of((text, { lineBreak }) => text.replace(/\r?\n/g, lineBreak)),
       keymap.of([{ key: 'Mod-s', run: save, preventDefault: true }]),
       findBar,
       basicSetup,
