@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -116,4 +116,14 @@ test('a number that went to another process is no instance, and one that slept i
   vi.advanceTimersByTime(91_000);
   own.beat();
   expect(own.isRunOwnerAlive(SIBLING)).toBe(false);
+
+  // As on a full disk, where no new file can be written.
+  const sibling = instance(SIBLING);
+  mkdirSync(join(directory, `.${SIBLING}.tmp`));
+  for (let count = 0; count < 5; count += 1) {
+    vi.advanceTimersByTime(60_000);
+    sibling.beat();
+    own.beat();
+  }
+  expect(own.isRunOwnerAlive(SIBLING)).toBe(true);
 });

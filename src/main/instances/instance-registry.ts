@@ -280,9 +280,20 @@ export class InstanceRegistry {
     const temporary = join(this.#directory, `.${this.#pid}.tmp`);
     mkdirSync(this.#directory, { recursive: true, mode: 0o700 });
     const entry = { ...this.#entry, askingThreads: this.#askingThreads(), checkpointEvent, threadEvent };
-    writeFileSync(temporary, JSON.stringify(entry), { mode: 0o600 });
-    renameSync(temporary, this.#pathOf(this.#pid));
+    try {
+      writeFileSync(temporary, JSON.stringify(entry), { mode: 0o600 });
+      renameSync(temporary, this.#pathOf(this.#pid));
+    } catch {
+      this.#renew();
+    }
     this.#cached = undefined;
+  }
+
+  /** A full disk takes no new entry, but a new time in the old one. Without it the others would take over what goes on here. */
+  #renew(): void {
+    const path = this.#pathOf(this.#pid);
+    const time = `"lastHeartbeat":${this.#entry.lastHeartbeat}`;
+    writeFileSync(path, readFileSync(path, 'utf8').replace(/"lastHeartbeat":\d+/, time), { flag: 'r+' });
   }
 
   /** The files are read once in a while, but whoever was killed since is gone at once. */
