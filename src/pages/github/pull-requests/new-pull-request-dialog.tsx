@@ -72,7 +72,7 @@ function Form({
 
   const canCommit = head === status.branch && !status.changes.every(isLeftOut) && status.conflictState === 'none';
   const commits = wantsCommit && canCommit;
-  const pushes = commits || isUnpushed(branches.find(({ kind, name }) => kind === 'local' && name === head));
+  const pushes = commits || isUnpushed(head, branches);
   const compared = useAnswer(`${base} ${head}`, () => api.invoke('pr:compare', ...repository.args, base, head, scope));
   const comparison = compared?.value?.status === 'signed_out' ? undefined : compared?.value;
   const hasChanges = commits || comparison?.hasChanges !== false;
@@ -191,8 +191,11 @@ function Form({
   );
 }
 
-function isUnpushed(local: GitBranch | undefined): boolean {
-  return local !== undefined && (local.upstream !== `origin/${local.name}` || local.ahead > 0);
+/** Of a branch that is gone there, as after a merged pull request, git counts no commit as ahead. */
+function isUnpushed(head: string, branches: readonly GitBranch[]): boolean {
+  const local = branches.find(({ kind, name }) => kind === 'local' && name === head);
+  const isThere = branches.some(({ kind, remote, name }) => kind === 'remote' && remote === 'origin' && name === head);
+  return local !== undefined && (!isThere || local.upstream !== `origin/${head}` || local.ahead > 0);
 }
 
 /** With a message, all changes of the checkout are committed first. */
