@@ -155,6 +155,8 @@ export interface WorkHistory {
   files: WorkHistoryFile[];
   canUndo: boolean;
   canRedo: boolean;
+  /** After the folder went back: what it had there, but was too large to be kept and is gone. */
+  missingFiles?: string[];
 }
 
 export interface PageRevision {

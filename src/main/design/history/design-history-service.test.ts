@@ -139,6 +139,17 @@ test('who writes a page in the moment it goes back takes the next step from ther
   expect(read('a.html')).toBe('one');
 });
 
+test('a folder that comes back names the footage that was too large to be kept', async () => {
+  using studio = await start();
+  const { history, target, write, look } = studio;
+  write('index.html', 'one');
+  writeFileSync(join(target.absolute, 'film.mp4'), new Uint8Array(16 * 1024 * 1024 + 1));
+  const { cursorId } = await look();
+  expect((await history.restore(target, cursorId ?? '')).missingFiles).toBeUndefined();
+  rmSync(target.absolute, { recursive: true });
+  expect((await history.restore(target, cursorId ?? '')).missingFiles).toEqual(['film.mp4']);
+});
+
 test('history follows a moved folder, also onto the name of one that vanished, and outlives one that is away', async () => {
   using studio = await start();
   const { home, history, target, targetOf, write, look } = studio;

@@ -116,10 +116,12 @@ export class DesignHistoryService {
   restore(target: DesignHistoryTarget, revisionId: string): Promise<WorkHistory> {
     return this.#exclusive(target, async () => {
       if (await this.#isGitBacked(target)) return gitOwned(target);
-      await this.#putBack(target, revisionId);
+      const { wanted, restored } = await this.#putBack(target, revisionId);
       this.#repo.clearPageCursors(target);
       this.#repo.setCursor(target, revisionId);
-      return this.#readState(target, false);
+      const there = new Set([...Object.keys(restored.files), ...(restored.skippedFiles ?? [])]);
+      const missingFiles = wanted.skippedFiles.filter((path) => !there.has(path));
+      return { ...(await this.#readState(target, false)), ...(missingFiles.length > 0 && { missingFiles }) };
     });
   }
 

@@ -13,7 +13,7 @@ type Input = Readonly<Record<string, unknown>>;
 
 interface Restored {
   directory: string;
-  restored: { revision: number | null; revisionId: string; page?: string };
+  restored: { revision: number | null; revisionId: string; page?: string; missingFiles?: string[] };
   history: HistorySummary;
 }
 
@@ -41,9 +41,16 @@ export class HistoryOperations {
   }
 
   historyRestore(projectId: string, threadId: string, directory: string, revisionId: string): Promise<WorkHistory> {
-    return this.#on(projectId, threadId, directory, async (target) =>
-      this.#changed(target, await this.#studio.history.restore(target, revisionId)),
-    );
+    return this.#on(projectId, threadId, directory, async (target) => {
+      const restored = await this.#studio.history.restore(target, revisionId);
+      const [file, ...others] = restored.missingFiles ?? [];
+      if (file !== undefined)
+        this.#studio.core.toasts.broadcastAppToast({
+          type: 'error',
+          message: `${file}${others.length > 0 ? ` and ${others.length} more` : ''} could not be restored: the history keeps no files of that size.`,
+        });
+      return this.#changed(target, restored);
+    });
   }
 
   historyRestoreFile(
@@ -136,9 +143,10 @@ export class HistoryOperations {
       const result = page
         ? await history.restoreFile(target, revisionId, page)
         : { history: await history.restore(target, revisionId), page: undefined };
+      const { missingFiles } = result.history;
       return this.#changed(target, {
         directory,
-        restored: { revision, revisionId, ...(page && { page }) },
+        restored: { revision, revisionId, ...(page && { page }), ...(missingFiles && { missingFiles }) },
         history: summarizeDesignHistory(result.history, result.page),
       });
     });
