@@ -16,6 +16,8 @@ export interface AlignmentRound {
   featureSlug: string;
   /** The version that the round leads to. */
   version: number;
+  /** Of its notes: counts on when the thread begins another Brainstorm. */
+  note: number;
 }
 
 /** The user's word that a round's document may be written, bound to the notes as they were then. */
@@ -41,8 +43,8 @@ export class BrainstormAlignmentNotes {
   }
 
   /** As the thread's agent names the file. */
-  path(round: Pick<AlignmentRound, 'featureSlug' | 'version'>): string {
-    return `${featureArtifactDirectory(round.featureSlug)}/${notesFile(round.version)}`;
+  path(round: Pick<AlignmentRound, 'featureSlug' | 'note'>): string {
+    return `${featureArtifactDirectory(round.featureSlug)}/${notesFile(round.note)}`;
   }
 
   read(round: AlignmentRound): Promise<string | null> {
@@ -57,8 +59,8 @@ export class BrainstormAlignmentNotes {
       const saved = { path: this.path(round), version: round.version };
       if ((await this.#readNotes(round))?.trim() === notes) return saved;
       await this.#storage.remove(approvalPath(round));
-      const { projectId, featureSlug, version, project } = round;
-      await this.#storage.writeProjectSpecRaw(projectId, featureSlug, notesFile(version), `${notes}\n`, project);
+      const { projectId, featureSlug, note, project } = round;
+      await this.#storage.writeProjectSpecRaw(projectId, featureSlug, notesFile(note), `${notes}\n`, project);
       return saved;
     });
   }
@@ -90,8 +92,8 @@ export class BrainstormAlignmentNotes {
     });
   }
 
-  #readNotes({ projectId, featureSlug, version, project }: AlignmentRound): Promise<string | null> {
-    return this.#storage.readProjectSpecRaw(projectId, featureSlug, notesFile(version), project);
+  #readNotes({ projectId, featureSlug, note, project }: AlignmentRound): Promise<string | null> {
+    return this.#storage.readProjectSpecRaw(projectId, featureSlug, notesFile(note), project);
   }
 
   #inTurn<T>({ projectId, threadId }: Pick<AlignmentRound, 'projectId' | 'threadId'>, job: () => Promise<T>) {
@@ -99,9 +101,9 @@ export class BrainstormAlignmentNotes {
   }
 }
 
-function notesFile(version: number): string {
-  if (!Number.isSafeInteger(version) || version < 1) throw new Error('Invalid alignment version');
-  return `align-note-${version}.md`;
+function notesFile(note: number): string {
+  if (!Number.isSafeInteger(note) || note < 1) throw new Error('Invalid alignment version');
+  return `align-note-${note}.md`;
 }
 
 function approvalPath({ projectId, threadId }: Pick<AlignmentRound, 'projectId' | 'threadId'>): string {

@@ -84,6 +84,18 @@ export class BrainstormEngine extends DraftedDocuments<BrainstormDocument, Brain
     });
   }
 
+  /** Of the Brainstorms that the thread had before this one. */
+  countFormerVersions(projectId: string, threadId: string): number {
+    const row = this.database.get<{ count: number }>(
+      `SELECT COUNT(*) AS count FROM brainstorm_versions
+       WHERE project_id = ? AND thread_id = ? AND brainstorm_id <> ?`,
+      projectId,
+      threadId,
+      this.getWorkflowState(projectId, threadId)?.activeBrainstormId ?? '',
+    );
+    return row?.count ?? 0;
+  }
+
   /** The user chose to brainstorm, and the document is not finalized. */
   isDrafting(projectId: string, threadId: string): boolean {
     const { entryChoice, stage } = this.getWorkflowState(projectId, threadId) ?? {};

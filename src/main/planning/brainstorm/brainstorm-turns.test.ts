@@ -123,7 +123,7 @@ test('an approved interview becomes the next version, once and only by the user'
 test('an agent that asks for the document without notes is sent to save them, and nobody else is asked', async () => {
   const app = await start();
   await using _chat = app.chat;
-  const { driver, host, brainstorm, interview, reply, ready } = app;
+  const { driver, host, brainstorm, brainstorms, status, interview, reply, ready } = app;
   const questions = [{ prompt: brainstormDocumentQuestion(1), options: [CREATE_DOCUMENT_ANSWER] }];
   driver.play(async (turn) => {
     turn.accept();
@@ -141,6 +141,16 @@ test('an agent that asks for the document without notes is sent to save them, an
   await host.sendPrompt(P, T, settings, 'Go on.');
   await reply(CREATE_DOCUMENT_ANSWER);
   await ready(1);
+
+  // Neither the notes nor the user's word count for another Brainstorm.
+  await brainstorms.finalize(P, T, brainstorms.getActive(P, T)?.id ?? '', 1);
+  brainstorms.resetWorkflow(P, T);
+  brainstorms.chooseEntry(P, T, 'brainstorm');
+  driver.play(answer('Who needs it?'));
+  await host.sendPrompt(P, T, settings, 'Now something else.');
+  await soon(async () => expect(await status()).toBe('completed'));
+  expect(driver.prompts.at(-1)?.systemPrompt).toContain('No notes have been saved for this round yet.');
+  expect(brainstorms.getActive(P, T)).toBeNull();
 });
 
 test('a stopped report leaves the thread interrupted, and one that fails says why', async () => {

@@ -61,12 +61,14 @@ export class ChatEngineBrainstormReview extends EngineUnit {
   async brainstormAlignmentRound(projectId: string, threadId: string): Promise<AlignmentRound> {
     const { engine, files } = this.#services;
     const { project, slug } = files.place(projectId, threadId);
+    const version = (engine.getActive(projectId, threadId)?.version ?? 0) + 1;
     return {
       projectId,
       threadId,
       project: { ...project, path: await resolveThreadPath(this.host, projectId, threadId) },
       featureSlug: slug,
-      version: (engine.getActive(projectId, threadId)?.version ?? 0) + 1,
+      version,
+      note: engine.countFormerVersions(projectId, threadId) + version,
     };
   }
 
@@ -82,12 +84,12 @@ export class ChatEngineBrainstormReview extends EngineUnit {
       `Alignment round for Brainstorm v${version}. Current notes: ${path}.`,
       round.project.path !== projectRoot &&
         `Notes lie in ${round.project.path}, and the documents of the feature in ${projectRoot}. Read each there.`,
-      version > 1 && previousNotes(notes.path({ ...round, version: version - 1 }), path),
+      version > 1 && previousNotes(notes.path({ ...round, note: round.note - 1 }), path),
       documentContext(engine.getActive(projectId, threadId), round),
       saved
         ? `Current alignment notes:\n${saved}`
         : "No notes have been saved for this round yet. Keep confirmed intent and research in the round's notes.",
-      interview ? interviewInstructions(version) : GENERATION_INSTRUCTION,
+      interview ? interviewInstructions(round) : GENERATION_INSTRUCTION,
     ]
       .filter(Boolean)
       .join('\n\n');
@@ -140,7 +142,7 @@ function documentContext(document: BrainstormDocument | null, { featureSlug }: A
 const GENERATION_INSTRUCTION =
   'Use the current document, the annotations, the review and discussion text and the alignment notes as source context. Keep the agreed intent and rationale, also for prototypes, and invent no decisions.';
 
-function interviewInstructions(version: number): string {
+function interviewInstructions({ version, note }: AlignmentRound): string {
   const question = {
     question: brainstormDocumentQuestion(version),
     header: 'Document',
@@ -156,7 +158,7 @@ function interviewInstructions(version: number): string {
     ],
   };
   return [
-    `Use \`tdl:brainstorm-alignment\` (activate it, then invoke \`save_notes\` with { markdown }) to save concise cumulative notes. The app writes only the designated align-note-${version}.md; write no source files and no report yourself.`,
+    `Use \`tdl:brainstorm-alignment\` (activate it, then invoke \`save_notes\` with { markdown }) to save concise cumulative notes. The app writes only the designated align-note-${note}.md; write no source files and no report yourself.`,
     'Research the relevant code and outside facts, explain what you found, and interview the user until intent, boundaries, decisions and rationale are clear. Unanswered choices in an existing document are interview topics, not permission to generate another draft.',
     'When the user wants prototypes, end the notes with a line that asks for them, such as "Prototypes: 2 LoFi" for sketches to choose from or "Prototypes: 1 HiFi" for a finished look.',
     'Once you are aligned, save the notes, give a short recap, and then ask exactly this single question with the question tool:',
