@@ -35,6 +35,8 @@ export interface FatalProblem {
   /** The cause lies elsewhere: the dialog leaves updates out. */
   noUpdateHelps?: boolean;
   repair?: Repair;
+  /** Loses something else than the first. */
+  otherRepair?: Repair;
 }
 
 export function describeFatalProblem(error: unknown): FatalProblem {
@@ -108,12 +110,17 @@ async function describeDamage({ databasePath, database, instances }: FailedStore
     );
   const backup = findNewestWholeBackup(databasePath);
   if (backup) {
-    return repairWith(
+    const otherRepair = rescued && repairWith('Keep what is left', rescued.path, '').repair;
+    const choice = otherRepair
+      ? ` "${otherRepair.label}" goes on with all that can still be read instead, and only the rest is missing.`
+      : '';
+    const restored = repairWith(
       'Restore backup',
       backup.path,
       `The newest backup is of ${formatDateTime(backup.createdAt)}. "Restore backup" puts it in place ${restart} ` +
-        'What was saved later is missing then.',
+        `What was saved later is missing then.${choice}`,
     );
+    return otherRepair ? { ...restored, otherRepair } : restored;
   }
   if (rescued)
     return repairWith(

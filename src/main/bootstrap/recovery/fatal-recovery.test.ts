@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { DialogUnavailableError, type MessageBoxOptions } from '../../../shell/dialogs.ts';
 import { BrowserMissingError } from '../../../shell/index.ts';
-import type { FatalProblem } from './fatal-problem.ts';
+import type { FatalProblem, Repair } from './fatal-problem.ts';
 import { type FatalStartupContext, handleFatalStartup, type RecoveryUpdaterStatus } from './fatal-recovery.ts';
 
 /** Presses the named buttons, one dialog after the other. */
@@ -107,6 +107,23 @@ test('a repair ends the recovery, and the next failure is told again', async () 
   expect(context.state.startupRecovery).toBe(false);
   await handleFatalStartup(new Error('crashed'), context, problem);
   expect([shown.length, done, context.state.startupRecovery]).toEqual([2, [], false]);
+});
+
+test('of two repairs the chosen one is done', async () => {
+  const { context, shown, done } = setUp(['Keep']);
+  const repairBy = (label: string): Repair => ({
+    label,
+    async run() {
+      done.push(label);
+      return 'restart';
+    },
+  });
+  const ways = { repair: repairBy('Restore'), otherRepair: repairBy('Keep') };
+  await handleFatalStartup(new Error('No luck'), context, { message: '', detail: '', noUpdateHelps: true, ...ways });
+  expect([shown[0]?.buttons, done]).toEqual([
+    ['Restore', 'Keep', 'Restart', 'Quit'],
+    ['Keep', 'relaunched', 'quit'],
+  ]);
 });
 
 test('where no dialog can be shown the desktop says why, and the app ends as failed', async () => {

@@ -4,7 +4,7 @@ import type { UpdaterStatus } from '../../../lib/types/updater.ts';
 import { DialogUnavailableError, type Dialogs } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';
 import type { BootstrapState } from '../boot-state.ts';
-import { type FatalProblem, describeFatalProblem } from './fatal-problem.ts';
+import { type FatalProblem, type Repair, describeFatalProblem } from './fatal-problem.ts';
 import { signalNativeSplashReady } from '../native-splash.ts';
 import { startupTelemetry } from '../startup-telemetry.ts';
 
@@ -96,11 +96,12 @@ class Recovery {
 
   /** Shows the dialog once and does what the person chose; true when that was the way out. */
   async offer(): Promise<boolean> {
-    const { message, detail, repair, noUpdateHelps } = this.#problem;
+    const { message, detail, repair, otherRepair, noUpdateHelps } = this.#problem;
     const status = noUpdateHelps ? undefined : await this.#updateStatus();
     const update = status?.canAutoUpdate ? updateAction(status) : undefined;
     const buttons = [
       ...(repair ? [repair.label] : []),
+      ...(otherRepair ? [otherRepair.label] : []),
       ...(update ? [update] : []),
       ...(noUpdateHelps ? [] : [DOWNLOAD_ACTION]),
       RESTART_ACTION,
@@ -129,7 +130,9 @@ class Recovery {
         await this.#context.open(DOWNLOAD_URL);
         return false;
       case repair?.label:
-        return await this.#repair();
+        return await this.#repair(repair);
+      case otherRepair?.label:
+        return await this.#repair(otherRepair);
       default:
         await this.#update();
         return false;
@@ -140,15 +143,15 @@ class Recovery {
   async goOnUnasked(): Promise<void> {
     const { message, detail, repair } = this.#problem;
     if (repair?.harmless) {
-      await this.#repair();
+      await this.#repair(repair);
       return;
     }
     await this.#context.notify(message, detail);
     this.#context.quit(true);
   }
 
-  async #repair(): Promise<boolean> {
-    if ((await this.#problem.repair?.run()) === 'restart') return this.#restart();
+  async #repair(repair: Repair | undefined): Promise<boolean> {
+    if ((await repair?.run()) === 'restart') return this.#restart();
     this.#context.state.startupRecovery = false;
     return true;
   }
