@@ -65,7 +65,11 @@ export async function compareBranches(
   const open = await pullRequests
     .listPullRequestPage(target, { state: 'open', filter: 'all', sort: 'updated', page: 1, perPage: 100, cursor: null })
     .catch(() => undefined);
-  const existing = open?.items.find(({ headRef, baseRef }) => headRef === head && baseRef === base);
+  // A fork's branch may have the same name.
+  const existing = open?.items.find(
+    ({ headRef, baseRef, headRepository, baseRepository }) =>
+      headRef === head && baseRef === base && headRepository === baseRepository,
+  );
   let notFound: ProviderHttpError | undefined;
   const remote = await pullRequests.comparePullRequests(target, base, head).catch((error: unknown) => {
     if (!hasStatus(error, 404)) throw error;

@@ -14,6 +14,8 @@ interface ReviewThread {
 export interface Pull extends Item {
   head: string;
   base: string;
+  /** The full name of the fork that its head lies in. */
+  fork?: string;
   draft: boolean;
   /** Both stay as they were once it is merged. */
   headSha: string;
@@ -141,7 +143,7 @@ export class GitHubPulls {
       draft: pull.draft,
       merged: pull.mergedAt !== null,
       merged_at: pull.mergedAt,
-      head: { ref: pull.head, sha: pull.headSha, repo },
+      head: { ref: pull.head, sha: pull.headSha, repo: pull.fork ? { full_name: pull.fork } : repo },
       base: { ref: pull.base, sha: pull.baseSha, repo },
       pull_request: {},
     };
@@ -175,6 +177,8 @@ export class GitHubPulls {
       isDraft: pull.draft,
       headRefName: pull.head,
       baseRefName: pull.base,
+      headRepository: { nameWithOwner: pull.fork ?? `${OWNER}/${REPO}` },
+      baseRepository: { nameWithOwner: `${OWNER}/${REPO}` },
       mergeable: mergeable ? 'MERGEABLE' : 'CONFLICTING',
       mergeStateStatus: mergeable ? 'CLEAN' : 'DIRTY',
       commits: { nodes: [{ commit: { statusCheckRollup: this.#actions.rollupOf(pull.headSha) } }] },

@@ -51,7 +51,7 @@ export interface PullRequestSummary extends GitHubItemSummary {
   draft: boolean;
   headRef: string;
   baseRef: string;
-  /** Full names; a search doesn't tell them. */
+  /** Full names; null for a fork that is deleted. */
   headRepository?: string | null;
   baseRepository?: string | null;
   checks?: { state: ChecksState };

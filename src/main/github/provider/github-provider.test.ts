@@ -178,6 +178,8 @@ test('lists page on, know their stacks from one reading, and a comparison falls 
   expect(await compare('fix/a', local)).toMatchObject({ source: 'remote', filesChanged: 1, existing: { number: 2 } });
   expect(await compare('unpushed', local)).toEqual(local);
   await expect(compare('unpushed', null)).rejects.toThrow('Not Found');
+  github.pulls.all[1]!.fork = 'kim/ledger-api';
+  expect(await compare('fix/a', local)).not.toHaveProperty('existing');
 });
 
 test('runs page on by GitHub’s word, a deployment leads to its run, and the token stays away from the log’s host', async () => {

@@ -193,6 +193,8 @@ export function toGraphqlSummary(node: unknown, target: RepositoryTarget): PullR
     draft: readFlag(node, 'isDraft'),
     headRef: readText(node, 'headRefName'),
     baseRef: readText(node, 'baseRefName'),
+    headRepository: readString(node, 'headRepository', 'nameWithOwner'),
+    baseRepository: readString(node, 'baseRepository', 'nameWithOwner'),
     ...(checks && { checks }),
     mergeable: mergeable === 'MERGEABLE' || (mergeable === 'CONFLICTING' ? false : null),
     mergeableState: readText(node, 'mergeStateStatus').toLowerCase() || null,

@@ -35,7 +35,8 @@ import { LIST_SORTS, runSearch, searchQuery, STATE_QUALIFIERS } from './search.t
 
 const PULL_REQUEST_LIST_QUERY = searchQuery(
   'PullRequest',
-  `${ITEM_SELECTION} state isDraft headRefName baseRefName totalCommentsCount mergeable mergeStateStatus ${ROLLUP_SELECTION}`,
+  `${ITEM_SELECTION} state isDraft headRefName baseRefName totalCommentsCount mergeable mergeStateStatus ${ROLLUP_SELECTION}
+  headRepository { nameWithOwner } baseRepository { nameWithOwner }`,
 );
 const MARK_READY_MUTATION = `mutation MarkPullRequestReadyForReview($pullRequestId: ID!) {
   markPullRequestReadyForReview(input: { pullRequestId: $pullRequestId }) { pullRequest { number title url } }

@@ -10,7 +10,7 @@ import type { RepositoryProps } from '../github-repository.ts';
 import { FailureLine } from '../reading-lines.tsx';
 import { AT_REST_MS, UNDER_WAY_MS, useReading } from '../use-reading.ts';
 import { SignInLine, useAccess } from '../with-repository.tsx';
-import { standingOf } from './pull-request-words.ts';
+import { isOwnBranch, standingOf } from './pull-request-words.ts';
 
 /** As many as GitHub lists at once. */
 const MOST_COUNTED = 30;
@@ -38,6 +38,7 @@ export function BranchLine({ place, status }: { place: FilePlace; status: GitSta
           place={place}
           branch={branch}
           pushed={status.upstream !== null && status.ahead === 0}
+          isOnOrigin={status.upstream?.startsWith('origin/') ?? false}
         />
       )}
     </div>
@@ -49,13 +50,14 @@ function PullOfBranch({
   place,
   branch,
   pushed,
-}: RepositoryProps & { place: FilePlace; branch: string; pushed: boolean }) {
+  isOnOrigin,
+}: RepositoryProps & { place: FilePlace; branch: string; pushed: boolean; isOnOrigin: boolean }) {
   const { workspace, api, args, changes } = repository;
   const reviewed = reviewedPull(branch);
   const find = async () => {
     if (reviewed) return api.invoke('pr:detail', ...args, Number(reviewed));
     const pulls = (await api.invoke('pr:search', ...args, 'all', `head:${branch}`)).filter(
-      ({ headRef }) => headRef === branch,
+      (each) => each.headRef === branch && (isOwnBranch(each) || !isOnOrigin),
     );
     return pulls.find(({ state }) => state === 'open') ?? pulls[0] ?? null;
   };
