@@ -75,8 +75,15 @@ test('a clone asks for its password, and a shell outlives the page but not the a
   const destination = join(home.configRoot, 'projects-gh/ledger');
   expect(existsSync(join(destination, '.git/HEAD'))).toBe(true);
 
-  // A shell in view leaves the focus to whoever writes a message, until it is called.
+  // What is typed while a shell opens is for it, and no message to an agent.
   const message = page.getByRole('textbox', { name: 'Message' });
+  await message.focus();
+  await page.keyboard.press('Control+Shift+S');
+  await page.keyboard.type('echo e$((4*2))ly\n');
+  await page.locator('.terminal .xterm-rows', { hasText: 'e8ly' }).waitFor();
+  expect(await message.inputValue()).toBe('');
+
+  // One in view leaves the focus to whoever writes a message, until it is called.
   const hasFocus = () =>
     page.getByRole('textbox', { name: 'Terminal input' }).evaluate((field) => field === document.activeElement);
   await page.getByRole('tab', { name: 'Terminal' }).click();

@@ -4,6 +4,7 @@ import { hasThread } from '../state/conditions.ts';
 import { placeOfThread } from '../state/file-place.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { later } from '../ui/later.tsx';
+import { typeAhead } from '../ui/type-ahead.ts';
 import { ideOf, type ConnectedEditor } from './ide.ts';
 
 const hasEditor = (workspace: Workspace): boolean => ideOf(workspace).editor.get() !== null;
@@ -62,6 +63,7 @@ export const ide: Feature = {
       also: 'grep find in files',
       when: hasThread,
       run: (workspace) => {
+        typeAhead();
         if (!document.querySelector('.files-pane')) workspace.navigation.openDock('files');
         ideOf(workspace).openSearch();
       },

@@ -2,6 +2,7 @@ import type { Feature } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { later } from '../ui/later.tsx';
+import { typeAhead } from '../ui/type-ahead.ts';
 import { followTerminalKeys } from './terminal-keys.ts';
 import { hasTerminals, openTerminal, terminalsOf } from './terminals.ts';
 
@@ -26,7 +27,10 @@ export const terminals: Feature = {
       also: 'shell run command',
       keys: 'Mod Shift S',
       when: (workspace) => hasTerminals(workspace.currentThread()),
-      run: ({ navigation }) => navigation.openDock('terminal'),
+      run: ({ navigation }) => {
+        typeAhead();
+        navigation.openDock('terminal');
+      },
     },
   ],
   fileMenu: (workspace, { threadId }, { kind, path }) =>
