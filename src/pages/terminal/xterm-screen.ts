@@ -76,18 +76,29 @@ export class XtermScreen implements TerminalScreen {
       }),
       () => theme.disconnect(),
     ];
-    let hasFailed = false;
+    let state: 'starting' | 'running' | 'failed' = 'starting';
+    // What is typed before the program is there is for it, too.
+    let early: string[] = [];
     // A machine that can't be reached now may be there in a moment.
     const begin = (): void => {
-      hasFailed = false;
-      start({ cols: terminal.cols, rows: terminal.rows }).catch((error: unknown) => {
-        hasFailed = true;
-        terminal.write(`${sentenceOf(error)}\r\n\x1b[2mPress Enter to try again.\x1b[0m\r\n`);
-      });
+      state = 'starting';
+      start({ cols: terminal.cols, rows: terminal.rows }).then(
+        () => {
+          state = 'running';
+          for (const data of early) api.send('pty:write', id, data);
+          early = [];
+        },
+        (error: unknown) => {
+          state = 'failed';
+          early = [];
+          terminal.write(`${sentenceOf(error)}\r\n\x1b[2mPress Enter to try again.\x1b[0m\r\n`);
+        },
+      );
     };
     terminal.onData((data) => {
       this.#lastTyped = data;
-      if (!hasFailed) api.send('pty:write', id, data);
+      if (state === 'running') api.send('pty:write', id, data);
+      else if (state === 'starting') early.push(data);
       else if (data === '\r') begin();
     });
     terminal.onResize(({ cols, rows }) => api.send('pty:resize', id, cols, rows));
