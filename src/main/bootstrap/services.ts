@@ -304,6 +304,7 @@ export function createServices({
     }),
     scopes: createPathScopes({
       configRoot: root,
+      database,
       projectManager,
       getScopeRootPath,
       scopeManager,

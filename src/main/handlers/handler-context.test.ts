@@ -4,6 +4,7 @@ import type { ScopeBoard } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { Logger } from '../base/logger.ts';
 import { createHandlerFunctions } from '../core/handler-context.ts';
+import { testDatabase } from '../database/test-database.ts';
 import { ThreadCreationCoordinator } from '../threads/thread-creation-coordinator.ts';
 import { createPathScopes, grantOpenedPaths } from './path-scopes.ts';
 
@@ -56,11 +57,14 @@ it('waits for a new thread, finds folders and says what is missing', async () =>
   );
 });
 
-it('opens projects and their healthy worktrees, whatever one damaged board holds', async () => {
+it('opens projects, their healthy worktrees and attached files, whatever one damaged board holds', async () => {
+  using database = await testDatabase();
+  database.run(`INSERT INTO attachment_grants VALUES ('m', 't', '/home/maria/Pictures/plot.png', 0)`);
   const error = vi.spyOn(Logger, 'error').mockImplementation(() => undefined);
   const worktree = (id: string) => ({ id, root: { kind: 'worktree', directoryName: `dir-${id}` } });
   const scopes = createPathScopes({
     configRoot: '/config',
+    database,
     projectManager: { listProjects: () => [project('damaged'), project('inbox', ''), elsewhere, project('p')] },
     scopeManager: {
       getBoardSnapshot: async (id) => {
@@ -92,6 +96,8 @@ it('opens projects and their healthy worktrees, whatever one damaged board holds
   expect(await scopes.appArtifactRoots()).toEqual(
     expect.arrayContaining(['/config/chats', '/config/projects/p/threads']),
   );
+  const isApproved = (name: string) => scopes.isApprovedFile?.(`/home/maria/Pictures/${name}`);
+  expect([await isApproved('plot.png'), await isApproved('other.png')]).toEqual([true, false]);
 });
 
 it('goes on granting opened paths after one that failed', async () => {

@@ -3,6 +3,7 @@ import type { Project } from '../../lib/types/project.ts';
 import { isManagedScopeRoot, type ScopeBoard, type ScopeWorktreeHealth } from '../../lib/types/scope.ts';
 import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { Logger } from '../base/logger.ts';
+import type { Database } from '../database/database.ts';
 import type { PathScopes, PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
 
 /** Folders below the configuration root whose files conversations show. */
@@ -18,6 +19,7 @@ const ARTIFACT_FOLDERS = [
 
 interface PathScopeServices {
   configRoot: string;
+  database: Pick<Database, 'queryViaWorker'>;
   /** Hidden containers included. */
   projectManager: { listProjects(): readonly Project[] | Promise<readonly Project[]> };
   scopeManager: { getBoardSnapshot(projectId: string): Promise<ScopeBoard> };
@@ -25,7 +27,7 @@ interface PathScopeServices {
   getScopeRootPath(projectId: string, directoryName: string): string;
 }
 
-/** The folders in which pages may read, preview and reveal files. */
+/** The folders in which pages may read, preview and reveal files, and the single files that messages came with. */
 export function createPathScopes(services: PathScopeServices): PathScopes {
   async function healthyWorktrees(projectId: string): Promise<string[]> {
     const folders: string[] = [];
@@ -62,6 +64,14 @@ export function createPathScopes(services: PathScopeServices): PathScopes {
           join(services.configRoot, 'projects', id, 'threads'),
         ]),
       ];
+    },
+    async isApprovedFile(path) {
+      const { ok, rows } = await services.database.queryViaWorker(
+        'SELECT 1 FROM attachment_grants WHERE canonical_path = ?',
+        [path],
+        1,
+      );
+      return ok && rows.length > 0;
     },
   };
 }
