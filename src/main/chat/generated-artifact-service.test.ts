@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -100,6 +100,22 @@ test('pictures that an answer speaks of come with it, each once, and stay where 
     message('assistant', 'Old', { type: 'file', mime: 'image/png', url: pathToFileURL(stale).href }),
   ]);
   expect(files(dropped.messages)).not.toContain(pathToFileURL(stale).href);
+});
+
+test('a picture stays with its answer when the project has moved', async () => {
+  await using running = await start();
+  const { home, project, service, write, synchronize } = running;
+  const chart = await write('project/plots/chart.png');
+  const { messages } = await synchronize([message('assistant', `Here is ${chart}.`)]);
+  const moved = join(home, 'moved');
+  await rename(project, moved);
+  const url = pathToFileURL(join(moved, 'plots/chart.png')).href;
+  const followed = messages.map((each) => ({
+    ...each,
+    parts: each.parts.map((part) => (part.type === 'file' ? { ...part, url } : part)),
+  }));
+  const thread = { id: 't', projectId: 'p', title: 'Blue logo' } as Thread;
+  expect(files((await service.synchronize(thread, moved, followed)).messages)).toEqual([url]);
 });
 
 test('no two threads of a project work in the same folder, whatever the letters of their titles', async () => {

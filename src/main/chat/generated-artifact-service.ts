@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { opendir, readFile, stat } from 'node:fs/promises';
-import { basename, extname, isAbsolute, join, relative, resolve } from 'node:path';
+import { basename, extname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { mimeTypeForPath } from '../../lib/formats/mime-types.ts';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
@@ -330,7 +330,7 @@ function isStaleProjectImage({ url }: FilePart, { scope, projectPath, artifactRo
   return isInside(join(projectPath, '.tdl'), path) && !isInside(artifactRoot, path);
 }
 
-/** A file of the project that the answer no longer names. */
+/** A file of the project that the answer no longer names. Where the project has moved since, its words name the old place. */
 function isOrphanedProjectImage(
   { id, url }: FilePart,
   { scope, projectPath, artifactRoot }: ArtifactContext,
@@ -345,7 +345,9 @@ function isOrphanedProjectImage(
     !isAbsolute(path)
   )
     return false;
-  return isInside(projectPath, path) && !isInside(artifactRoot, path) && !named.has(path);
+  if (!isInside(projectPath, path) || isInside(artifactRoot, path)) return false;
+  const place = sep + relative(projectPath, path);
+  return !named.values().some((each) => each.endsWith(place));
 }
 
 function imageAt(path: string, mime: string, filename: string): MaterializedImage {
