@@ -116,6 +116,9 @@ test('a picture beside an older answer is the one that it showed', async () => {
   expect(await (await ask(`project/p/a%20b.png?v=x&at=${then}`)).text()).toBe(`p,${join(home, 'app')},a b.png`);
   for (const time of [then - 1, Date.now() + 1])
     expect(await (await ask(`project/p/a%20b.png?at=${time}`)).text()).toBe('0123456789');
+  rmSync(join(home, 'app/a b.png'));
+  expect((await ask(`project/p/a%20b.png?at=${then}`)).status, 'also when its file is gone').toBe(200);
+  expect((await ask(`project/p/a%20b.png?at=${then - 1}`)).status).toBe(404);
 });
 
 test('a file outside every project is served once the system handed it over', async () => {

@@ -23,12 +23,14 @@ export async function findShownFile(
     return undefined;
   const remote = threadId === undefined ? undefined : await files.remoteFileReader?.(projectId, threadId, path);
   if (remote) return { remote };
-  const file = await files.resolveForExternalEditor(projectId, path, scope, threadId);
   const time = Number(searchParams.get('at'));
-  if (time === 0 || (await stat(file)).ctimeMs <= time) return { path: file };
+  // What is gone now may have been there then.
+  const file = await files.resolveForExternalEditor(projectId, path, scope, threadId).catch((error: unknown) => {
+    if (time === 0) throw error;
+  });
+  if (file && (time === 0 || (await stat(file)).ctimeMs <= time)) return { path: file };
   const root = await files.resolveMountRoot(projectId, scope, threadId);
   const content = await files.contentAt?.(projectId, root, path, time);
-  return content
-    ? { remote: { size: content.length, read: async (offset) => content.subarray(offset) } }
-    : { path: file };
+  if (content) return { remote: { size: content.length, read: async (offset) => content.subarray(offset) } };
+  return file ? { path: file } : undefined;
 }
