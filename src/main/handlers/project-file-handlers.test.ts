@@ -17,6 +17,8 @@ const backgroundIo = createBackgroundIo();
 const validator = new PrivilegedIpcValidator();
 const saves: string[] = [];
 const opened: string[] = [];
+const atWork = new Set<string>();
+const moves: unknown[][] = [];
 let home: string;
 let invoke: (channel: string, ...args: unknown[]) => Promise<unknown>;
 
@@ -50,7 +52,12 @@ beforeEach(async () => {
       saves.push(join(folder, path));
       return saved;
     },
-    checkpointManager: { activeTurnThreadIds: async () => new Set() } as unknown as HandChangeRecorder,
+    checkpointManager: {
+      activeTurnThreadIds: async () => atWork,
+      fingerprint: async () => ({}),
+      diffFingerprints: () => ['docs/main.ts', 'src/main.ts'],
+      noteUserMove: async (...move: unknown[]) => void moves.push(move),
+    } as unknown as HandChangeRecorder,
     directoryPreviewService: { open: async (directory) => ({ url: `http://127.0.0.1:1${directory}/` }) },
   });
   invoke = async (channel, ...args) =>
@@ -147,6 +154,19 @@ test('what is deleted can be brought back', async () => {
   await writeFile(join(home, 'app/src/main.ts'), 'newer');
   await expect(invoke('bringBack', 'p', 'src/main.ts')).rejects.toThrow('Something else is called main.ts now.');
   expect(await readFile(join(home, 'app/src/main.ts'), 'utf8')).toBe('newer');
+});
+
+test('what is dragged in from the project’s own folder has moved there, with all that agents did in it', async () => {
+  await mkdir(join(home, 'app/docs'));
+  const file = join(home, 'app/src/main.ts');
+  await validator.registerUserSelectedFile(file);
+  atWork.add('t');
+  try {
+    expect(await invoke('dropPaths', 'p', [file], 'docs')).toMatchObject([{ movedFrom: 'src/main.ts' }]);
+  } finally {
+    atWork.clear();
+  }
+  expect(moves).toEqual([['p', join(home, 'app'), 'src/main.ts', 'docs/main.ts']]);
 });
 
 test('a page of the project opens in the browser with the folder around it', async () => {

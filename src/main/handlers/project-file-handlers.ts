@@ -266,13 +266,17 @@ function registerTransfers(context: ProjectFileHandlerContext): void {
     const [projectId, ...tree] = treeOf(project, ...where);
     const paths = await admitted(sources);
     const into = requireString(directory, 'Destination directory', true);
-    return byHand(
+    const dropped = await byHand(
       context,
       [projectId, ...tree],
       () => files.dropPaths(projectId, paths, into, ...tree),
-      (dropped) =>
-        dropped.flatMap(({ entry, movedFrom }) => [entry.path, ...(movedFrom === undefined ? [] : [movedFrom])]),
+      (entries) => entries.flatMap(({ entry, movedFrom }) => (movedFrom === undefined ? entry.path : [])),
     );
+    const root = await files.resolveMountRoot(projectId, ...tree);
+    for (const { entry, movedFrom } of dropped)
+      if (movedFrom !== undefined && movedFrom !== entry.path)
+        await moveByHand(context.checkpointManager, projectId, root, movedFrom, async () => entry);
+    return dropped;
   });
 }
 
