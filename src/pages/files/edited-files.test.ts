@@ -389,9 +389,13 @@ test('a text on a machine out of reach stays shown and is asked for more seldom;
   await follow(32);
   expect(state()?.saved?.content).toBe('one two');
 
+  const close = files.opened('a.txt', { state: EditorState.create({ doc: 'one two' }), dispatch: () => {} });
   put(undefined);
   await follow(5);
   expect(state()?.saved).toBeNull();
+  // Its editor goes with it.
+  close();
+  expect(files.unsaved()).toEqual([]);
   put('again');
   await follow(1);
   expect(state()?.saved?.content).toBe('again');

@@ -176,6 +176,8 @@ export class EditedFiles {
 
   keep(path: string, editor: EditorState): void {
     const known = this.all.get().get(path);
+    // An editor that closes because its file is gone leaves nothing to save.
+    if (known?.saved === null) return;
     const dirty = !editor.doc.eq(editor.toText(known?.saved?.content ?? ''));
     const { theirs } = known ?? {};
     // Whoever has taken over all that differed has nothing left to choose.
