@@ -431,6 +431,32 @@ test('what could not be read is asked for once more, and counts as nothing until
   await memory.getByText('Nothing yet').waitFor();
 });
 
+test('a dragged folder is named in a message, and what comes from another folder is copied', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  await page.getByRole('tab', { name: 'Files' }).click();
+  const line = (name: string) => page.getByRole('treeitem', { name });
+  await line('docs').dragTo(message(page));
+  await soon(() => message(page).inputValue()).toBe('@docs ');
+  await message(page).press('Enter');
+  await soon(async () => (await callsOf(page, 'agent:sendPrompt'))[0]?.[5]).toHaveProperty('projectReferences', [
+    { id: 'path-0', name: 'docs', path: 'docs', kind: 'directory' },
+  ]);
+
+  // Two windows may show two folders, and each has a file of this name.
+  const dataTransfer = await page.evaluateHandle(() => new DataTransfer());
+  await line('README.md').dispatchEvent('dragstart', { dataTransfer });
+  await dataTransfer.evaluate((data) => void data.items.add(new File(['1'], 'README.md')));
+  await open(page, 'Stop sending accepted');
+  await page.getByRole('heading', { name: 'Stop sending accepted' }).waitFor();
+  await page.getByRole('tab', { name: 'Files' }).click();
+  await line('docs').dispatchEvent('drop', { dataTransfer });
+  await soon(async () => (await callsOf(page, 'projectFiles:dropPaths')).map((args) => args.slice(0, 4))).toEqual([
+    ['ledger-api', ['/home/maria/README.md'], 'docs', 'retries'],
+  ]);
+  expect(await callsOf(page, 'projectFiles:paste')).toEqual([]);
+});
+
 test('a file moves by hand, and a note stays with its thread', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');

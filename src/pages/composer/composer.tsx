@@ -68,9 +68,9 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
       text,
       ...(reference && { references: [...(draft.references ?? []), reference] }),
     });
-  const { pasted, pick, onPasteKey, onPaste, onDrop } = useAttaching(thread, (path) =>
+  const { pasted, pick, onPasteKey, onPaste, onDrop } = useAttaching(thread, ({ kind, path }) =>
     write(`${draft.text}${draft.text && !/\s$/.test(draft.text) ? ' ' : ''}@${path} `, {
-      kind: 'file',
+      kind,
       word: path,
       path,
     }),

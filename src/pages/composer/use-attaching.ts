@@ -1,16 +1,17 @@
 import { useRef, useState, type ClipboardEvent, type DragEvent } from 'react';
 import { pastedFiles } from '../../lib/pasted-files.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { DRAGGED_PATH } from '../files/use-tree-drop.ts';
+import { type DraggedEntry, draggedIn } from '../files/use-tree-drop.ts';
 import type { DraftFile } from '../state/drafts.ts';
+import { placeOfThread } from '../state/file-place.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { draftFile, draggedMedia, isLongText, scopeOf } from './attachments.ts';
 
 const LONGEST_PASTE_MS = 3_000;
 
-/** The ways in which files come to a message: chosen, pasted and dropped. A file of the tree is named in the text instead. */
-export function useAttaching(thread: Thread, nameFile: (path: string) => void) {
+/** The ways in which files come to a message: chosen, pasted and dropped. An entry of the tree is named in the text instead. */
+export function useAttaching(thread: Thread, nameEntry: (entry: DraggedEntry) => void) {
   const { api, drafts, notices, outbox } = useWorkspace();
   const pasteKey = useRef<() => void>(null);
   /** Long texts that became files, by their path. */
@@ -67,10 +68,10 @@ export function useAttaching(thread: Thread, nameFile: (path: string) => void) {
     }
   };
   const onDrop = (event: DragEvent) => {
-    const path = event.dataTransfer.getData(DRAGGED_PATH);
-    if (path) {
+    const entry = draggedIn(event.dataTransfer, placeOfThread(thread));
+    if (entry) {
       event.preventDefault();
-      return nameFile(path);
+      return nameEntry(entry);
     }
     const media = event.dataTransfer.files.length ? undefined : draggedMedia(event.dataTransfer);
     if (!media && !event.dataTransfer.files.length) return;

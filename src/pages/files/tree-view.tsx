@@ -24,7 +24,7 @@ import { ContextMenu } from '../ui/menu.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { enterText } from './file-body.tsx';
 import { useEntryActions, type Naming } from './use-entry-actions.ts';
-import { DRAGGED_PATH, useTreeDrop } from './use-tree-drop.ts';
+import { nameDragged, useTreeDrop } from './use-tree-drop.ts';
 
 /** The focus stays on the tree, which says which line is meant: of thousands of lines only those in view exist. */
 export function TreeView({ folder }: { folder: WorkFolder }) {
@@ -243,7 +243,7 @@ function TreeLine({
       onDoubleClick={entry.kind === 'file' ? enterText : undefined}
       draggable
       onPointerDown={offer}
-      onDragStart={(event) => event.dataTransfer.setData(DRAGGED_PATH, entry.path)}
+      onDragStart={(event) => nameDragged(event.dataTransfer, folder.place, entry)}
     >
       {entry.kind === 'directory' ? <ChevronRight className="i fold" /> : <span className="i" />}
       <span className="name">{nameOf(entry.path)}</span>
