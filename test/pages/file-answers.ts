@@ -118,6 +118,7 @@ export function fileAnswers({ world }: StandIn): Handlers {
     'projectFiles:copyToClipboard': () => undefined,
     'projectFiles:importPaths': () => [],
     'projectFiles:dropPaths': () => [],
+    'dialog:saveCopy': () => null,
     'projectFiles:paste': (_projectId, from, _target, folder, mode) => {
       const name = from.split('/').at(-1) ?? from;
       const path = folder ? `${folder}/${name}` : name;

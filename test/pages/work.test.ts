@@ -366,6 +366,13 @@ test('an open file keeps its unsaved text under a new name, and is copied by key
   await text.press('Control+s');
   await soon(() => page.evaluate(() => standIn.world.texts['ABOUT.md'])).toBe('Mine');
 
+  await line('ABOUT.md').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Save a copy…' }).click();
+  // Also of a picture or a database, which no channel reads as a text.
+  await soon(() => callsOf(page, 'dialog:saveCopy')).toEqual([
+    [{ url: expect.stringContaining('://project/ledger-api/ABOUT.md'), suggestedName: 'ABOUT.md' }],
+  ]);
+
   await page.getByRole('tree').focus();
   await page.keyboard.press('Control+c');
   await page.keyboard.type('d');

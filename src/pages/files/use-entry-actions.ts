@@ -4,6 +4,7 @@ import type { DetectedEditor } from '../../lib/types/editor.ts';
 import type { DirectorySize, FileTransferMode, ProjectFileEntry } from '../../lib/types/project-file.ts';
 import { VANTLE_TRASH_FOLDER } from '../../lib/vantles/layout.ts';
 import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
+import { treeFileAddress } from '../../lib/windows/app-file-address.ts';
 import { reach } from '../state/file-place.ts';
 import { enterText } from './file-body.tsx';
 import { lastOf, parentOf } from './path-names.ts';
@@ -124,7 +125,12 @@ export function useEntryActions(
         label: 'Save a copy…',
         run: () =>
           void notices.attempt(async () => {
-            if (await api.invoke('projectFiles:saveAs', projectId, entry.path, ...rest)) tellOfCopy(entry);
+            const { path, name } = entry;
+            // Most files are no texts, or large ones.
+            const copy = await (parseRemoteScopeKey(place.scopeBucketId)
+              ? api.invoke('projectFiles:saveAs', projectId, path, ...rest)
+              : api.invoke('dialog:saveCopy', { url: treeFileAddress({ ...place, path }), suggestedName: name }));
+            if (copy) tellOfCopy(entry);
           }),
       },
     ];
