@@ -289,6 +289,24 @@ describe('files', () => {
     await page.getByRole('alertdialog').getByRole('button', { name: 'Let it go' }).click();
     await soon(() => page.getByText('gone, not saved').count()).toBe(0);
   });
+
+  test('list what was found only where it was looked for', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await open(page, 'Upgrade Fastify');
+    await page.getByRole('tab', { name: 'Files' }).click();
+    await page.keyboard.press('Control+Shift+F');
+    const search = page.getByRole('region', { name: 'Search', exact: true });
+    const words = search.getByRole('textbox', { name: 'Search the text of the project' });
+    await words.fill('Anna');
+    await words.press('Enter');
+    const found = search.getByText('nothing was found in this project');
+    await found.waitFor();
+    await open(page, 'Rotate the webhook');
+    await words.waitFor();
+    expect(await found.count()).toBe(0);
+    await open(page, 'Upgrade Fastify');
+    await found.waitFor();
+  });
 });
 
 test('an office document is shown as it reads', async () => {

@@ -185,6 +185,7 @@ export class EditorConnection implements ConnectedEditor {
     const { head } = state.selection.main;
     const word = state.wordAt(head);
     return this.#ide.find(
+      this.#folder.place,
       word ? `${title} of ${state.sliceDoc(word.from, word.to)}` : title,
       this.#ask({ action }, head).then(({ answer }) => answer),
     );

@@ -21,6 +21,9 @@ const NO_STATUS = new Store<DocumentStatus>({ problems: [], servers: [], capabil
 const MARKS: readonly MarkName[] = ['fail', 'fail', 'review', 'todo', 'todo'];
 const SEVERITIES = ['Error', 'Error', 'Warning', 'Remark', 'Hint'];
 
+const useFoundIn = ({ place }: WorkFolder, store: Store<Found | null>): Found | null =>
+  useSelected(store, (found) => (found?.place === place ? found : null));
+
 /**
  * Below a file in IDE Mode: its problems, what was found in the project, and how its servers are. The text of a project is
  * searched without them, too.
@@ -32,7 +35,7 @@ export function IdePanel({ folder, path }: { folder: WorkFolder; path?: string |
   const editor = useStore(ide.editor);
   const status = useStore(editor && editor.path === path ? editor.status : NO_STATUS);
   const part = useStore(ide.part);
-  const found = useStore(ide.found);
+  const found = useFoundIn(folder, ide.found);
   const hasServers = isOn && path !== undefined;
   if (!hasServers && part !== 'search') return null;
   const open = part === 'found' && !found ? null : part;
@@ -250,7 +253,7 @@ function Place({ location, folder, ide }: { location: IdeLocation; folder: WorkF
 function TextSearch({ folder, ide }: { folder: WorkFolder; ide: Ide }) {
   const field = useRef<HTMLInputElement>(null);
   const query = useStore(ide.query);
-  const found = useStore(ide.searched);
+  const found = useFoundIn(folder, ide.searched);
   const isCalled = useStore(ide.searchCalled);
   useEffect(() => {
     if (!isCalled) return;

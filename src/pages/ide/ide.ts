@@ -49,6 +49,8 @@ export interface ConnectedEditor {
 
 /** Places in the project, and what was looked for. */
 export interface Found {
+  /** Elsewhere, other files have the same names. */
+  place: FilePlace;
   title: string;
   /** Absent while it is looked for. */
   locations?: readonly IdeLocation[];
@@ -157,16 +159,16 @@ export class Ide {
   search(place: FilePlace): Promise<Found> {
     const { words: query, caseSensitive } = this.query.get();
     const request = { action: 'grep', path: '', query, caseSensitive } as const;
-    return this.find(`“${query}”`, this.ask(place, request), this.searched);
+    return this.find(place, `“${query}”`, this.ask(place, request), this.searched);
   }
 
   /** Shows below the file what comes of a question for places. */
-  async find(title: string, answer: Promise<IdeAnswer>, shown = this.found): Promise<Found> {
-    const looking: Found = { title };
+  async find(place: FilePlace, title: string, answer: Promise<IdeAnswer>, shown = this.found): Promise<Found> {
+    const looking: Found = { place, title };
     shown.set(looking);
     const found = await answer.then(
-      ({ locations = [], truncated = false }): Found => ({ title, locations, truncated }),
-      (error: unknown): Found => ({ title, failure: sentenceOf(error) }),
+      ({ locations = [], truncated = false }): Found => ({ place, title, locations, truncated }),
+      (error: unknown): Found => ({ place, title, failure: sentenceOf(error) }),
     );
     // Something else may have been looked for since.
     if (shown.get() !== looking) return found;
