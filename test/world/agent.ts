@@ -89,7 +89,10 @@ export const OUTAGES: readonly { isFree?: true; isLimit?: true; fail(turn: Scrip
 /** The agent of the played days: it remembers its conversations as a program on the disk does, and what it was told. */
 export class PlayedAgent extends ScriptedDriver {
   /** What the app's own tools do for it. */
-  readonly tools: Pick<World, 'askSecret' | 'dispatch' | 'lead' | 'spawnPawn' | 'startServer' | 'noteTurn'>;
+  readonly tools: Pick<
+    World,
+    'askSecret' | 'dispatch' | 'lead' | 'services' | 'spawnPawn' | 'startServer' | 'noteTurn'
+  >;
   readonly #waiting = new Map<string, (answer: unknown) => void>();
   readonly #remembered = new Map<string, string>();
 
@@ -293,7 +296,9 @@ class Work {
       ? ERRANDS[this.#habit as Errand](this)
       : HABITS[this.#habit as keyof typeof HABITS].play(this));
     this.agent.remember(turn.sessionId);
-    if (turn.stopped || !this.agent.busySessions.has(turn.sessionId)) return;
+    // It ends with an app that closes, before its last words.
+    const isEnding = this.agent.tools.services.chatEngine.state.isClosing;
+    if (turn.stopped || isEnding || !this.agent.busySessions.has(turn.sessionId)) return;
     if (this.#habit !== 'ends without a last word') turn.complete(turn.say(`Answer to ${this.#word}.`));
     this.agent.remember(turn.sessionId);
     if (this.#habit !== 'fails') journal.noteWorth(turn.sessionId);

@@ -1,7 +1,8 @@
 import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Thread } from '../../src/lib/types/thread.ts';
-import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
+import { isThreadBusyStatus, isUnderWay } from '../../src/lib/workspace/thread-status.ts';
+import { settingsOfTurn } from '../../src/lib/workspace/turn-model.ts';
 
 /** One word of a message, which tells it from all others. */
 interface SentWord {
@@ -117,15 +118,18 @@ export class Journal {
   /** What came back to the composer is sent anew. */
   noteSent(
     words: readonly string[],
-    { id: threadId, status, sessionId = '' }: Thread,
+    thread: Thread,
     { passes = [], ...rest }: Pick<SentWord, 'by' | 'answers' | 'passes'>,
   ): void {
+    const { id: threadId, status, sessionId = '', settings } = thread;
     this.noteWorth(sessionId);
     const more = { ...rest, passes: [...passes, ...this.#unsavedElsewhere(threadId, rest.by)] };
     const [at, from] = [Date.now(), this.heard.length];
     const isTwice = (word: string) =>
       this.sent.some((each) => each.word === word && each.by !== more.by && at - each.at < 1_000);
-    const steered = isThreadBusyStatus(status);
+    // What is meant for the other agent waits for the turn's end, also of one that asks.
+    const isForOther = isUnderWay(status) && settingsOfTurn(thread)?.harnessId !== settings?.harnessId;
+    const steered = isThreadBusyStatus(status) || isForOther;
     const sent = words.map((word) => ({ word, threadId, at, from, steered, isTwice: isTwice(word), ...more }));
     this.sent = [...this.sent.filter(({ word }) => !words.includes(word)), ...sent];
   }

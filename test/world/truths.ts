@@ -140,9 +140,10 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
     for (const { threadId, sessionId, word } of computer.journal.unknown) {
       const thread = world.workspace.threads.get(threadId);
       if (!thread) continue;
-      // A message that took the place of others may have been taken just before the app ended.
+      // A message that took the place of others may have been taken just before the app ended, and one that was stopped with the app is unread for the person.
       const { messages } = await storedOf(world, thread);
-      if (wordsIn(wordsOf(messages)).includes(word)) yield `${sessionId} knows nothing of ${word}`;
+      if (wordsIn(wordsOf(messages.filter(({ unread }) => !unread))).includes(word))
+        yield `${sessionId} knows nothing of ${word}`;
     }
   },
 
