@@ -22,6 +22,7 @@ import type { PermissionAnswer, PermissionDecision, PermissionReply } from '../.
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
+import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import { DEFAULT_APPROVAL_TTL_MS, PermissionPolicy } from '../../../drivers/permissions/permission-policy.ts';
 import { policyRequestOf } from '../../../drivers/permissions/policy-request.ts';
 import { reportExpiredPermission, resumeStatusOf, resumeThread, showAsking, sideChatOf } from './card-thread.ts';
@@ -119,7 +120,7 @@ export class ChatEnginePermissions extends EngineUnit {
       review?: BrowserActionReview;
     },
   ): Promise<void> {
-    const { state, threadManager } = this.host;
+    const { state, threadManager, handledIdleSessions } = this.host;
     // The next turn may begin before the card is there.
     const turnId = session.activeTurnId;
     await awaitEndedTurn(this.host, session.sessionId);
@@ -142,6 +143,9 @@ export class ChatEnginePermissions extends EngineUnit {
     // A harness uses an id again once it has given up the request before.
     if (known) this.#retract(known);
 
+    const { status = 'executing' } = thread ?? {};
+    // On a full disk the end of the turn is written later.
+    const isOver = handledIdleSessions.has(session.sessionId) && isThreadBusyStatus(status);
     const card: PendingPermission = {
       request: {
         ...request,
@@ -153,7 +157,7 @@ export class ChatEnginePermissions extends EngineUnit {
       driverId,
       policy,
       turnId,
-      resumeStatus: resumeStatusOf(this.host, session, thread?.status),
+      resumeStatus: resumeStatusOf(this.host, session, isOver ? 'completed' : status),
       ...(driver && { driver }),
       ...(settleBrowserAction && { settleBrowserAction }),
     };

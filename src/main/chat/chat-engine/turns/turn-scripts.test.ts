@@ -686,6 +686,30 @@ describe('what the user does meanwhile', () => {
     expectAtRest(running, 'thread');
   });
 
+  test('an agent that asks while its last answer waits for room does not go on with the answer', async () => {
+    const driver = new ScriptedDriver();
+    driver.play(async (turn) => {
+      const { sessionId } = turn;
+      turn.accept();
+      await turn.wait(1_000);
+      turn.complete(turn.say('A long answer. '.repeat(5_000)));
+      turn.idle();
+      const permission = { id: 'p', sessionId, permission: 'bash', patterns: ['rm -r /'], metadata: {} };
+      turn.emit({ type: 'permission.asked', sessionId, permission });
+    });
+    await using running = await testEngine([driver]);
+    const { engine } = running;
+    await running.createThread('thread');
+    await say(engine, 'thread', 'Do it');
+    engine.database.run('PRAGMA max_page_count = 1');
+    await pass(20_000);
+    engine.database.run('PRAGMA max_page_count = 1000000');
+    await rest(running, 'thread', 'awaiting_approval');
+    await engine.replyPermission(TEST_PROJECT, 'p', 'once');
+    expect((await rest(running, 'thread', 'completed'))?.status).toBe('completed');
+    expectAtRest(running, 'thread');
+  });
+
   test('a stop reaches the agent also on a full disk', async () => {
     const driver = new ScriptedDriver();
     driver.play((turn) => turn.accept());
