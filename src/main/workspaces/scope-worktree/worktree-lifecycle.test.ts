@@ -270,6 +270,15 @@ test('a scope is merged into the project or another scope, and conflicts remove 
     true,
     ['moved'],
   ]);
+  // Whoever settles the conflicts of a stash must not believe that the scope is merged then.
+  git(repo, 'stash', '-q');
+  commit(repo, 'a.txt', 'newer');
+  expect(() => git(repo, 'stash', 'pop')).toThrow('stash pop');
+  const beside = await service.mergePreflight(clean.target, project, 'merge-keep');
+  await expect(service.confirmMerge(clean.target, project, 'merge-keep', beside.confirmationId)).rejects.toThrow(
+    /could not start: .*unmerged files/s,
+  );
+  git(repo, 'reset', '-q', '--hard');
 
   const into = await create('Into');
   const clash = await create('Clash');

@@ -217,13 +217,15 @@ async function mergeBranch(options: GitOptions, branch: string): Promise<string[
     await runGitChecked(['merge', '--no-edit', branch], { ...options, timeoutMs: LONG_GIT_TIMEOUT_MS });
     return [];
   } catch (cause) {
-    const conflicted = await unmergedFiles(folder);
-    if (conflicted.length > 0) return conflicted;
-    // A hook, say, that wants more of the message than git writes into it.
-    if (await isMerging(folder))
+    // Otherwise it has not begun, and files in conflict are those of something else, such as a stash that came back.
+    if (await isMerging(folder)) {
+      const conflicted = await unmergedFiles(folder);
+      if (conflicted.length > 0) return conflicted;
+      // A hook, say, that wants more of the message than git writes into it.
       throw new Error(`The merge waits in the target scope until it is committed there: ${errorText(cause)}`, {
         cause,
       });
+    }
     const inTheWay = filesInTheWay(errorText(cause));
     throw new Error(
       `The merge into the target scope could not start: ${
