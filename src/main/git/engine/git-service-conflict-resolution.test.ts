@@ -112,7 +112,7 @@ test('a merge or rebase that can’t start fails with git’s words, and so does
   expect(await git.listStashes(repo.path)).toHaveLength(1);
 });
 
-test('an open merge or rebase is not left for another branch, and a rebase that was left goes on nowhere else', async () => {
+test('an open merge or rebase is not left for another branch or a stash, and a rebase that was left goes on nowhere else', async () => {
   using place = repositories();
   const { repo } = place;
   diverge(repo, { a: ['1\n', '2\n', '3\n'] });
@@ -124,6 +124,7 @@ test('an open merge or rebase is not left for another branch, and a rebase that 
     const refusal = `Finish or abort the in-progress ${how} before switching branches`;
     await expect(git.checkout(repo.path, 'side')).rejects.toThrow(refusal);
     await expect(git.createBranch(repo.path, 'new')).rejects.toThrow(refusal);
+    await expect(git.stash(repo.path)).rejects.toThrow(`in-progress ${how} before stashing`);
     if (how === 'merge') await git.abortMerge(repo.path);
   }
   repo.git('checkout', '-q', 'side');

@@ -4,6 +4,7 @@ import { diffVsParent, fileDiffVsParent } from './git-diffs.ts';
 import { parseStashes, STASH_FORMAT } from './git-parsers.ts';
 import { assertRelativePath, assertTreeIsh, coveredBy, refExists } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';
+import { assertNothingOpen } from './git-status.ts';
 
 const NEWEST = 'stash@{0}';
 
@@ -19,7 +20,11 @@ export class GitServiceStashes {
     return this.#core.mutate(projectPath, async (git) => {
       const args = ['stash', 'push', ...(message ? ['-m', message] : [])];
       const checked = paths.map((path) => assertRelativePath(git.directory, path));
-      if (checked.length === 0) return git.run(...args);
+      if (checked.length === 0) {
+        // Git would forget what is merged, or whose commit is picked, and it would come back as changes of one's own.
+        await assertNothingOpen(git, 'before stashing all changes');
+        return git.run(...args);
+      }
       // Git refuses a path that has left the index, as the old name of a staged rename has.
       const listing = await git.read('diff', '--staged', '--name-only', '--no-renames', '--diff-filter=D', '-z');
       const removed = listing.split('\0').filter(Boolean).filter(coveredBy(checked));
