@@ -1,8 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { GitBranch } from '../../lib/types/source-control/git.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Asked, Workspace } from '../state/workspace.ts';
-import { leavingBranch, offeredBranches, reachableBranches, standingOf } from './branch-actions.ts';
+import { leavingBranch, offeredBranches, reachableBranches, standingOf, switchTo } from './branch-actions.ts';
 import { discard } from './change-actions.ts';
 import { Checkout, type Snapshot } from './checkout.ts';
 
@@ -37,6 +37,26 @@ test('whoever leaves a branch is asked first while an agent works in the same fo
   all.delete('5');
   await leave();
   expect(left).toBe(2);
+});
+
+test.each([
+  ['kim', ['git:checkout', 'p', 'patch-1', undefined]],
+  ['lee', ['git:createTrackingBranch', 'p', 'lee', 'patch-1', 'lee-patch-1', undefined]],
+])('the branch of %s is not taken for that of another remote', (remote, call) => {
+  const invoke = vi.fn(async (..._args: unknown[]) => ({ ok: true }));
+  const workspace = {
+    api: { invoke },
+    scopes: { boards: { get: () => new Map([['p', { buckets: [] }]]) } },
+    threads: { known: { get: () => new Map() } },
+  } as unknown as Workspace;
+  const checkout = new Checkout(workspace, { projectId: 'p' });
+  vi.spyOn(checkout, 'act').mockImplementation(async (_what, work) => Boolean(await work()));
+  const name = 'patch-1';
+  const theirs = ['kim', 'lee'].map((each) => ({ kind: 'remote', name, ref: `${each}/${name}`, remote: each }));
+  const local = { kind: 'local', name, ref: name, remote: 'kim', upstream: `kim/${name}` };
+  checkout.state.set({ status: { branch: 'main' }, recent: [], branches: [local, ...theirs] } as unknown as Snapshot);
+  switchTo(checkout, theirs.find((each) => each.remote === remote) as GitBranch);
+  expect(invoke.mock.calls).toEqual([call]);
 });
 
 test.each([

@@ -26,16 +26,26 @@ export function reachableBranches({ branches }: Pick<Snapshot, 'branches'>): Git
   return branches.filter(({ kind, name }) => kind === 'local' || !own.has(name));
 }
 
-/** A remote branch becomes a local one that tracks it, unless there is one of its name. */
-export function switchTo(checkout: Checkout, { kind, name, remote }: GitBranch): void {
+/** What a branch is called here. Where the same branch of another remote has its name already, it gets one of its own. */
+function localNameOf({ kind, name, remote }: GitBranch, branches: readonly GitBranch[]): string {
+  const upstream = branches.find((each) => each.kind === 'local' && each.name === name)?.upstream;
+  const tracked = branches.find((each) => each.kind === 'remote' && each.ref === upstream);
+  return kind === 'remote' && tracked?.name === name && tracked.remote !== remote ? `${remote}-${name}` : name;
+}
+
+/** A remote branch becomes a local one that tracks it, unless there is one already. */
+export function switchTo(checkout: Checkout, branch: GitBranch): void {
   const { api, projectId, scope, snapshot } = checkout;
-  const isLocal = kind === 'local' || snapshot?.branches.some((other) => other.kind === 'local' && other.name === name);
+  const { name, remote } = branch;
+  const branches = snapshot?.branches ?? [];
+  const localName = localNameOf(branch, branches);
+  const isLocal = branch.kind === 'local' || branches.some((each) => each.kind === 'local' && each.name === localName);
   const go = () =>
     checkout.act('Switching', async () =>
       valueOf(
         isLocal || !remote
-          ? await api.invoke('git:checkout', projectId, name, scope)
-          : await api.invoke('git:createTrackingBranch', projectId, remote, name, name, scope),
+          ? await api.invoke('git:checkout', projectId, localName, scope)
+          : await api.invoke('git:createTrackingBranch', projectId, remote, name, localName, scope),
       ),
     );
   const [last] = snapshot?.recent ?? [];
