@@ -44,7 +44,7 @@ export class RemoteWork {
     return this.#checkout.act('Pulling', async () => {
       const outcome = await pull();
       if (!outcome.ok && outcome.kind === 'diverged') this.#checkout.dialog.set({ kind: 'diverged', thenPush: false });
-      else if (!this.#asksToLeaveOut(outcome, false)) valueOf(outcome);
+      else if (!this.#asksAboutGivenUp(outcome, 'rebase', false)) valueOf(outcome);
     });
   }
 
@@ -69,18 +69,20 @@ export class RemoteWork {
         { strategy, ...(leavesOut && { leavesOut }) },
         scope,
       );
-      if (this.#asksToLeaveOut(outcome, thenPush)) return;
+      if (this.#asksAboutGivenUp(outcome, strategy, thenPush)) return;
       valueOf(outcome);
       isPulled = true;
     });
     if (isPulled && thenPush && checkout.snapshot?.status.conflicted.length === 0) await this.push();
   }
 
-  #asksToLeaveOut(outcome: GitInvocation<unknown>, thenPush: boolean): boolean {
+  #asksAboutGivenUp(outcome: GitInvocation<unknown>, strategy: PullStrategy, thenPush: boolean): boolean {
     if (outcome.ok || outcome.kind !== 'given-up') return false;
-    this.#checkout.askThen('Leave commits out of this branch?', outcome.error, 'Leave them out', () =>
-      this.pullWith('rebase', thenPush, true),
-    );
+    const [title, confirm] =
+      strategy === 'merge'
+        ? ['Keep commits that the remote gave up?', 'Keep them']
+        : ['Leave commits out of this branch?', 'Leave them out'];
+    this.#checkout.askThen(title, outcome.error, confirm, () => this.pullWith(strategy, thenPush, true));
     return true;
   }
 

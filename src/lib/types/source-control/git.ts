@@ -161,7 +161,7 @@ export interface GitPullOptions {
   strategy: PullStrategy;
   remote?: string;
   branch?: string;
-  /** A rebase may leave out what the upstream gave up; without this it does not begin. */
+  /** The user knows that a rebase leaves out what the upstream gave up, and that a merge keeps it; otherwise neither begins. */
   leavesOut?: boolean;
 }
 

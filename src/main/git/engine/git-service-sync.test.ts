@@ -132,7 +132,7 @@ test('a push or a pull that an amended commit stops is told apart from one that 
   expect(await pull()).toMatchObject({ kind: 'diverged' });
 });
 
-test('a rebase leaves out what a force push took from the remote only when that is said', async () => {
+test('what a force push took from the remote is left out by a rebase or kept by a merge only when that is said', async () => {
   using place = repositories();
   const { repo, at } = place;
   repo.commit('Start', { a: '1' });
@@ -142,10 +142,11 @@ test('a rebase leaves out what a force push took from the remote only when that 
   other.commit('Theirs', { c: '1' });
   other.git('push', '-qf');
   repo.commit('New', { d: '1' });
-  const pull = (leavesOut: boolean) =>
-    gitInvocation(() => git.pullIntegrate(repo.path, { strategy: 'rebase', leavesOut }));
+  const pull = (leavesOut: boolean, strategy: PullStrategy = 'rebase') =>
+    gitInvocation(() => git.pullIntegrate(repo.path, { strategy, leavesOut }));
   const refusal = { kind: 'given-up', error: expect.stringContaining('still here: “Ours”.') };
   expect(await pull(false)).toMatchObject(refusal);
+  expect(await pull(false, 'merge')).toMatchObject(refusal);
   repo.git('config', 'pull.rebase', 'merges');
   expect(await gitInvocation(() => git.pull(repo.path))).toMatchObject(refusal);
   expect(repo.subjects()).toEqual(['New', 'Ours', 'Start']);

@@ -34,7 +34,7 @@ export class GitServiceSync {
   pull(projectPath: string): Promise<GitStatus> {
     return this.#core.mutate(projectPath, (git) =>
       this.#core.enqueueRemote(projectPath, async () => {
-        if (await rebasesOnPull(git)) await refuseLeavingOut(git);
+        if (await rebasesOnPull(git)) await refuseGivenUp(git);
         await pullPastFiles(git, () => git.run('pull'));
       }),
     );
@@ -50,9 +50,7 @@ export class GitServiceSync {
       const client = await withAuthHeader(git, token);
       try {
         await this.#core.enqueueRemote(projectPath, async () => {
-          if (strategy === 'rebase' && source.length === 0 && !leavesOut) {
-            await refuseLeavingOut(client);
-          }
+          if (strategy !== 'ff-only' && source.length === 0 && !leavesOut) await refuseGivenUp(client);
           await pullPastFiles(client, () => integrate(client, 'pull', PULL_FLAGS[strategy], ...source));
         });
       } catch (error) {
@@ -110,8 +108,11 @@ async function rebasesOnPull(git: GitClient): Promise<boolean> {
   return !/^(false|no|off|0)?$/i.test(own || usual || '');
 }
 
-/** What the upstream had and no longer has, a rebase drops from this branch without a word: another's force push would end the work of both. */
-async function refuseLeavingOut(git: GitClient): Promise<void> {
+/**
+ * What the upstream had and no longer has, a rebase drops from this branch without a word: another's force push would end the
+ * work of both. A merge keeps it, and the next push undoes the force push.
+ */
+async function refuseGivenUp(git: GitClient): Promise<void> {
   const upstream = await git.ask('rev-parse', '--symbolic-full-name', '@{upstream}');
   // The pull itself says that there is none.
   if (!upstream) return;
