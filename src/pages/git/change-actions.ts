@@ -5,7 +5,7 @@ import { someOf } from '../scopes/scope-facts.ts';
 import { count } from '../ui/count.ts';
 import type { MenuEntry } from '../ui/menu.tsx';
 import { atWorkIn } from './branch-actions.ts';
-import type { Checkout } from './checkout.ts';
+import type { Checkout, Snapshot } from './checkout.ts';
 
 export const STATUS_LETTERS: Record<GitChangeStatus, { letter: string; label: string }> = {
   added: { letter: 'A', label: 'Added' },
@@ -39,6 +39,11 @@ export const isLeftOut = (change: GitFileChange): boolean => isRepository(change
 export function hasMessage({ message, body }: GitCommit, typed: string): boolean {
   const wordsOf = (text: string): string => text.trim().split(/\s+/).join(' ');
   return wordsOf(`${message} ${body}`) === wordsOf(typed);
+}
+
+/** Whether a remote has the last commit, also where the branch tracks none. */
+export function isLastPushed({ recent: [last], branches }: Pick<Snapshot, 'recent' | 'branches'>): boolean {
+  return last !== undefined && !last.unpushed && branches.some(({ kind }) => kind === 'remote');
 }
 
 const statusNow = ({ api, projectId, scope }: Checkout): Promise<GitStatus> =>

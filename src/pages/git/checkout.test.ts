@@ -5,8 +5,8 @@ import { CONNECTION_LOST, CONNECTION_TIMED_OUT } from '../../lib/vantles/lost-an
 import { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 import type { Asked, Workspace } from '../state/workspace.ts';
-import { hasMessage, stage, stageFiles, stageForCommit } from './change-actions.ts';
-import { Checkout } from './checkout.ts';
+import { hasMessage, isLastPushed, stage, stageFiles, stageForCommit } from './change-actions.ts';
+import { Checkout, type Snapshot } from './checkout.ts';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -186,6 +186,15 @@ test('a commit takes what its reader has just staged, and nothing that an agent 
   // An agent has committed them, and the message must not go for nothing.
   files = [];
   expect(await commit()).toBe(false);
+});
+
+test.each([
+  [true, 'remote', {}],
+  [false, 'remote', { unpushed: true }],
+  // Without a remote, none is told.
+  [false, 'local', {}],
+])('an amend asks first (%s) with a %s branch and the last commit %j', (asks, kind, last) => {
+  expect(isLastPushed({ recent: [last], branches: [{ kind }] } as unknown as Snapshot)).toBe(asks);
 });
 
 test('the copy of a pull request’s branch is published only once its reader knows that the request gets nothing of it', async () => {

@@ -4,13 +4,14 @@ import type { GitCommit } from '../../lib/types/source-control/git.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import { count } from '../ui/count.ts';
 import { useUnsaved } from '../ui/use-unsaved.ts';
-import { groupOf, hasMessage, isLeftOut, stageForCommit } from './change-actions.ts';
+import { groupOf, hasMessage, isLastPushed, isLeftOut, stageForCommit } from './change-actions.ts';
 import type { GitProps } from './checkout.ts';
 
 const wholeMessage = ({ message, body }: GitCommit): string => `${message}\n\n${body}`.trim();
 
 /** The message stays until its commit is made. */
-export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps) {
+export function CommitForm({ checkout, snapshot }: GitProps) {
+  const { status, recent } = snapshot;
   const [last] = recent;
   const unsaved = useUnsaved(
     `commit message ${checkout.projectId} ${checkout.place.scopeBucketId ?? ''}`,
@@ -58,10 +59,10 @@ export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps)
   };
   const submit = () => {
     if (!isReady) return;
-    if (amends && status.upstream && status.ahead === 0) {
+    if (amends && isLastPushed(snapshot)) {
       checkout.askThen(
         'Amend a commit that is pushed?',
-        `${status.upstream} keeps the old commit. Replacing it there takes a force push, which this app never makes.`,
+        `${status.upstream ?? 'The remote'} keeps the old commit. Replacing it there takes a force push, which this app never makes.`,
         'Amend',
         commit,
       );
