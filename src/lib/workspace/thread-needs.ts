@@ -1,8 +1,8 @@
 import { APP_CLOSED_QUESTION_MESSAGE, APP_CLOSED_TURN_MESSAGE, CRASHED_TURN_MESSAGE } from '../types/checkpoint.ts';
 import type { Thread } from '../types/thread.ts';
-import { drivesPiOnVantle } from '../vantles/vantle.ts';
+import { drivesPiOnVantle, runsOnVantle } from '../vantles/vantle.ts';
 import { isAssistantRunThread, isOrchestrationChildThread } from './thread-roles.ts';
-import { isUnderWay, NOTIFIABLE_STATUSES, type ThreadStatus } from './thread-status.ts';
+import { isThreadBusyStatus, isUnderWay, NOTIFIABLE_STATUSES, type ThreadStatus } from './thread-status.ts';
 import { settingsOfTurn } from './turn-model.ts';
 
 /** What a thread stands still for: an answer, a review of what is written, a word to go on, or a look at why it failed. */
@@ -67,6 +67,15 @@ export function undoneBy(thread: Thread): string | undefined {
 /** Also while its agent asks something since. A thread whose turn asks waits for nothing besides. */
 export const isBetweenTurns = ({ status, waitsFor }: Pick<Thread, 'status' | 'waitsFor'>): boolean =>
   status === 'awaiting_approval' ? waitsFor !== undefined : !isUnderWay(status);
+
+/**
+ * Whether its turn keeps the thread on its machine. An agent that is driven from here and asks goes on with the answer, and no
+ * stop would reach it from elsewhere. One that works on another machine by itself is known there.
+ */
+export function staysWithTurn(thread: Thread): boolean {
+  const isAsking = thread.status === 'awaiting_approval' && !isBetweenTurns(thread);
+  return isThreadBusyStatus(thread.status) || (isAsking && !runsOnVantle(settingsOfTurn(thread)));
+}
 
 /** Nothing is left that would begin its next turn. What an agent asks between two turns is no part of the work. */
 export const isWorkDone = (thread: Pick<Thread, 'status' | 'waitsFor'>): boolean =>

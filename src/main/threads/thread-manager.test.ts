@@ -154,6 +154,10 @@ test('new settings keep what the app noted, and a running thread keeps its Vantl
   await expect(manager.bindVantleCheckout('p', 't', { vantlePath: '/x' })).rejects.toThrow(
     'Stop or finish the active turn',
   );
+  // Its agent goes on here with the answer.
+  await create('asks', { settings: {} });
+  await manager.setStatus('p', 'asks', 'awaiting_approval');
+  await expect(manager.updateSettings('p', 'asks', { vantleId: 'v' })).rejects.toThrow('Stop or finish');
   await manager.clearStoppedByUser('p', 't');
   expect((await manager.getThread('p', 't'))?.settings).toEqual({
     vantleId: 'v',

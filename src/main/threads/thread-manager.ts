@@ -1,7 +1,7 @@
 import { errorText } from '../../lib/error-text.ts';
 import { settingsAfterLeaving } from '../../lib/workspace/former-directories.ts';
 import { isAssistantSetupThread, isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
-import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
+import { staysWithTurn } from '../../lib/workspace/thread-needs.ts';
 import type { ThreadStatus } from '../../lib/workspace/thread-status.ts';
 import type { ThreadTries } from '../../lib/workspace/thread-tries.ts';
 import type { AgentMessage, ProviderDeltaOutcome, UserMessageSummary } from '../../lib/types/agent-message.ts';
@@ -384,7 +384,7 @@ export class ThreadManager {
     leavesVantle: (stored?: ThreadSettings) => boolean,
   ): Promise<Thread> {
     return this.#rows.changeAndAnnounce(projectId, threadId, (stored) => {
-      if (isThreadBusyStatus(stored.status) && leavesVantle(stored.settings))
+      if (staysWithTurn(stored) && leavesVantle(stored.settings))
         throw new Error('Stop or finish the active turn before changing Vantles.');
       if (stored.independentAudit && (next.assignmentMode || next.loopMode)) {
         throw new Error('Engineering modes are locked while the independent audit is enabled.');

@@ -2,7 +2,7 @@ import { Monitor, Server } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRemoteVantleId, LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
-import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
+import { staysWithTurn } from '../../lib/workspace/thread-needs.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
@@ -27,7 +27,7 @@ export function VantleOfThread({ thread }: { thread: Thread }) {
   const project = useSelected(workspace.projects.list, () => workspace.projects.get(thread.projectId));
   if (!thread.settings || !registry || (registry.vantles.length < 2 && !isRemote)) return null;
 
-  const isBusy = isThreadBusyStatus(thread.status);
+  const isBusy = staysWithTurn(thread);
   const vantle = registry.vantles.find(({ id }) => id === vantleId);
   const name = vantle?.name ?? 'A removed Vantle';
   const comeBack = () => {

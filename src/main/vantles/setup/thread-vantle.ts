@@ -3,7 +3,7 @@ import { STAGES_ARE_LOCAL } from '../../../lib/types/planning/lifecycle.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import { untoldRefusal, VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import { isRemoteVantleId } from '../../../lib/vantles/vantle.ts';
-import { isThreadBusyStatus } from '../../../lib/workspace/thread-status.ts';
+import { staysWithTurn } from '../../../lib/workspace/thread-needs.ts';
 import type { ThreadManager } from '../../threads/thread-manager.ts';
 import { threadIds } from '../../ipc/validation/fields.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
@@ -51,7 +51,7 @@ export async function selectThreadVantle(
     throw new TypeError('Invalid Vantle workspace.');
   const stored = await threads.getThread(projectId, threadId);
   if (!stored?.settings) throw new Error('This thread is not ready for a Vantle selection.');
-  if (isThreadBusyStatus(stored.status)) throw new Error('Stop or finish the active turn before changing Vantles.');
+  if (staysWithTurn(stored)) throw new Error('Stop or finish the active turn before changing Vantles.');
   const isRemote = isRemoteVantleId(vantleId);
   if (isRemote && !isRemoteVantleId(stored.settings.vantleId) && hasStages(stored))
     throw new Error(`${STAGES_ARE_LOCAL} End them, or choose none, before this one works elsewhere.`);
