@@ -266,6 +266,25 @@ test.each([
   chat.dispose();
 });
 
+test('a stop that finds the run at its end there keeps the next message from beginning another one', async () => {
+  await using running = await testEngine([]);
+  const { engine } = running;
+  const { chat, runs, service, settings } = await threadThere(running);
+  const start = vi.spyOn(service, 'start');
+  // On a slow line, another turn has time to begin.
+  vi.spyOn(service, 'remove').mockImplementation(() => pause(1_000));
+  const stop = async () => {
+    for (const run of runs.values()) run.status = 'completed';
+  };
+  Object.assign(service, { stop });
+  await engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Mend the roof');
+  await engine.units['turns-steer'].sendNext(TEST_PROJECT, 'thread', 'Then paint it', {});
+  await engine.abort(TEST_PROJECT, 'thread');
+  expect(start).toHaveBeenCalledOnce();
+  expect(engine.threadManager.transcripts.unread('thread', 'stopped')).toHaveLength(1);
+  chat.dispose();
+});
+
 test('a message for the next turn is sent there once the run is over, and is forgotten there when it is taken back', async () => {
   await using running = await testEngine([]);
   const { engine } = running;

@@ -376,6 +376,8 @@ export class VantleChat {
       await engine.units['assistant-authoring']?.captureAssistantReport(thread, text, outcome);
     }
     if (thread) {
+      // The run had ended before its stop arrived. What was to follow it is stopped all the same.
+      if (binding.isStopping && outcome === 'completed') engine.units['turns-steer'].releaseNext(thread);
       const undone =
         outcome === 'completed' &&
         thread.assistantId &&
