@@ -1,3 +1,4 @@
+import type { Thread } from '../../../../lib/types/thread.ts';
 import { isWorkDone } from '../../../../lib/workspace/thread-needs.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import { runsOnVantle } from '../../../../lib/vantles/vantle.ts';
@@ -46,7 +47,10 @@ export async function stopTurn(
     // Out of reach it goes on, and the user must hear that it does.
     await state.vantleChat.stop(thread, options);
     stopThread(host, threadId, askedAt);
-    if (byUser) await threadManager.markStoppedByUser(projectId, threadId, askedAt);
+    if (byUser) {
+      await threadManager.markStoppedByUser(projectId, threadId, askedAt);
+      if (threadManager.findThread(threadId)?.status === 'working-paused') await endWait(host, thread);
+    }
     return tellOfStop();
   }
   // No end of a turn tells of its stop.
@@ -88,6 +92,16 @@ export async function stopTurn(
   await settle(host, sessionId);
   const stopped = byUser && onlyWaits && threadManager.findThread(threadId);
   if (stopped && isWorkDone(stopped)) tellOfRest(host, stopped);
+}
+
+/** Nothing runs on the other machine yet, or any more, whose end would tell of the stop. */
+async function endWait(host: ChatEngine, { projectId, id, sessionId }: Thread): Promise<void> {
+  if (sessionId) {
+    endRequest(host, sessionId);
+    await settle(host, sessionId);
+  }
+  const stopped = await host.threadManager.setStatus(projectId, id, 'interrupted', { read: true });
+  if (isWorkDone(stopped)) tellOfRest(host, stopped);
 }
 
 /** Also where another instance runs it, which stops it once it reads the note. */

@@ -135,6 +135,19 @@ test.for([
   },
 );
 
+test('a message that waits for another machine waits no longer once it is stopped', async () => {
+  await using running = await start(new ScriptedDriver({ id: 'codex' }));
+  const { engine, retries } = running;
+  const send = () => Promise.reject(new FailureOfKind('network', 'This host is unreachable.'));
+  const vantleChat = { remote: () => true, assertNotRunning: async () => {}, send, stop: async () => {} };
+  Object.assign(engine.state, { vantleChat });
+  const settings = { harnessId: 'codex', vantleId: 'attic' };
+  await expect(engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Mend the roof')).rejects.toThrow('unreachable');
+  expect([await statusOf(running), retries.listPending().length]).toEqual(['working-paused', 1]);
+  await engine.abort(TEST_PROJECT, 'thread');
+  expect([await statusOf(running), retries.listPending().length]).toEqual(['interrupted', 0]);
+});
+
 test('a connection that stays away is tried less and less, whatever the agent says in between', async () => {
   const driver = new ScriptedDriver();
   const lost = fail('socket hang up');
