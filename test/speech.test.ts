@@ -114,6 +114,16 @@ test.skipIf(!canSpeak)(
       await page.keyboard.press('Enter');
       await composerHolds(page, 'Please. BUY MILK Today.');
 
+      // Whoever writes elsewhere when the words come goes on there.
+      await fieldOf(page, 'Message').fill('');
+      await dictate(page);
+      await page.keyboard.press('Control+Shift+A');
+      await fieldOf(page, 'Side question').fill('Is it');
+      for (let press = 0; press < 2; press += 1) await page.keyboard.press('AltLeft');
+      await composerHolds(page, 'BUY MILK');
+      await page.keyboard.type(' open?');
+      expect(await fieldOf(page, 'Side question').inputValue()).toBe('Is it open?');
+
       await fieldOf(page, 'Message').fill('');
       await dictate(page);
       await expect.poll(() => recorded(home), PATIENCE).toBeGreaterThan(10_000);
@@ -127,9 +137,9 @@ test.skipIf(!canSpeak)(
     await see(page, 'Recording key');
     await openTab(page, 'Speech', /Recordings/);
     await press(page, 'Write it down');
-    // The second one is what the dead app had heard.
+    // The third one is what the dead app had heard.
     const written = page.getByRole('region', { name: 'Recordings' }).getByRole('button', { name: /BUY MILK/ });
-    await written.nth(1).waitFor(PATIENCE);
+    await written.nth(2).waitFor(PATIENCE);
     await look(app, 'recordings');
   },
 );

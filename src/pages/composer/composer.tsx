@@ -29,6 +29,8 @@ export interface ComposerHandle {
   /** Puts the caret there, or leaves it where it was. */
   focus(caret?: number): void;
   caret(): number | undefined;
+  /** Whether somebody is at the message, or at one of its buttons. */
+  hasKeyboard(): boolean;
   attach(): void;
   /** The button of one of its picks, by its label. */
   picker(label: string): HTMLElement | undefined;
@@ -89,6 +91,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
       if (caret !== undefined) requestAnimationFrame(() => field?.setSelectionRange(caret, caret));
     },
     caret: () => form.current?.querySelector('textarea')?.selectionEnd,
+    hasKeyboard: () => form.current?.contains(document.activeElement) === true,
     attach: () => {
       if (!locked) attach();
     },

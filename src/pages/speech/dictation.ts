@@ -195,8 +195,8 @@ export class Dictation {
     const { before, after } = roomFor(now.text, isOpen ? composer.current?.caret() : undefined);
     drafts.change(thread, { ...now, text: before + text + after });
     correctionsOf(this.#workspace).note(thread.id, before, text);
-    const focused = document.activeElement;
-    const isFree = !focused || focused === document.body || focused.closest('form') !== null;
+    // Whoever writes elsewhere by then, perhaps a password, goes on there.
+    const isFree = document.activeElement === document.body || composer.current?.hasKeyboard();
     if (isFree && isOpen) composer.current?.focus(before.length + text.length);
     this.#offerCleanup();
   }
