@@ -29,6 +29,7 @@ test.each([
   ['held, not tapped', twiceAlt, '+AltLeft@0 -AltLeft@500 +AltLeft@600', '- - -'],
   ['held for another key', twiceAlt, '+AltLeft@0 +Tab@40 -Tab@80 -AltLeft@90 +AltLeft@150', '- - - - -'],
   ['another key between the taps', twiceAlt, '+AltLeft@0 -AltLeft@50 +KeyA@90 +AltLeft@120', '- tap - -'],
+  ['with another modifier', twiceAlt, '+^AltLeft@0 -^AltLeft@50 +^AltLeft@90 -^AltLeft@120', '- - - -'],
   ['a third tap', twiceAlt, '+AltLeft@0 -AltLeft@50 +AltLeft@90 -AltLeft@120 +AltLeft@150', '- tap press - -'],
   ['a modifier alone', alt, '+AltLeft@0 -AltLeft@80', '- press'],
   ['keys held together', ctrlD, '+ControlLeft@0 +^KeyD@30 -^KeyD@60', '- press -'],

@@ -14,17 +14,17 @@ export type KeyStroke = Pick<
 
 /**
  * Tells which strokes are the recording key: `press` once it is complete, `tap` after the first half of a double tap. A
- * modifier that is held for another key is none.
+ * modifier that is held for another key is none, nor is one of two: Shift with Alt goes on to the next keyboard layout.
  */
 export function watchRecordingKey(): (stroke: KeyStroke, key: VoiceRecordingShortcut) => 'press' | 'tap' | undefined {
   let downAt = -Infinity;
   let tappedAt = -Infinity;
   return (stroke, key) => {
-    const { type, code, repeat, timeStamp } = stroke;
+    const { type, repeat, timeStamp } = stroke;
     const isModifier = MODIFIER_KEY_CODES.includes(key.code);
     if (type === 'keydown' && !repeat && !isModifier) return isChord(stroke, key) ? 'press' : undefined;
     if (repeat || !isModifier) return undefined;
-    if (code !== key.code) {
+    if (!isChord(stroke, key)) {
       if (type === 'keydown') downAt = tappedAt = -Infinity;
       return undefined;
     }
@@ -42,12 +42,15 @@ export function watchRecordingKey(): (stroke: KeyStroke, key: VoiceRecordingShor
 }
 
 function isChord(stroke: KeyStroke, { code, ctrl, meta, alt, shift }: VoiceRecordingShortcut): boolean {
+  // A modifier holds itself.
+  const fits = (modifier: string, isHeld: boolean, isWanted: boolean) =>
+    isHeld === isWanted || code.startsWith(modifier);
   return (
     stroke.code === code &&
-    stroke.ctrlKey === ctrl &&
-    stroke.metaKey === meta &&
-    stroke.altKey === alt &&
-    stroke.shiftKey === shift
+    fits('Control', stroke.ctrlKey, ctrl) &&
+    fits('Meta', stroke.metaKey, meta) &&
+    fits('Alt', stroke.altKey, alt) &&
+    fits('Shift', stroke.shiftKey, shift)
   );
 }
 
