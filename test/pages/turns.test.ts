@@ -162,6 +162,30 @@ test('who hears the window is told once that the agent asks, was stopped or has 
   expect(await spoken.textContent()).toBe('');
 });
 
+test('who hears the window and has answered one of several cards is told that another one waits', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  const { sessionId, requestId: first } = await page.evaluate(() => {
+    const cards = standIn.world.questions.table!;
+    cards.push({ ...cards[0]!, requestId: 'next' });
+    return cards[0]!;
+  });
+  const settle = (requestId: string) =>
+    page.evaluate((event) => standIn.emit('agent:event', event), {
+      type: 'question.resolved',
+      sessionId,
+      requestId,
+      resolution: 'answered',
+    } as const);
+  await settle('one before');
+  await open(page, 'Make the invoice');
+  await soon(() => page.getByRole('main').getByRole('region', { name: 'Question' }).count()).toBe(2);
+  const next = page.locator('body > .spoken', { hasText: 'The agent asks you something else.' });
+  expect(await next.count()).toBe(0);
+  await page.evaluate(() => standIn.world.questions.table!.shift());
+  await settle(first);
+  await next.waitFor({ state: 'attached' });
+});
+
 test('a message for the next turn leaves the composer free, and comes back when the running turn breaks off', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Stop sending accepted');

@@ -4,7 +4,7 @@ import { Card } from '../cards/card.tsx';
 import { MessageField } from '../composer/message-field.tsx';
 import { SettingsPickers } from '../composer/turn-pickers.tsx';
 import { heardAnswer } from '../conversation/heard-words.ts';
-import { Spoken } from '../conversation/spoken-line.tsx';
+import { Spoken, useNextCard } from '../conversation/spoken-line.tsx';
 import { TurnView } from '../conversation/turn-view.tsx';
 import { makeTurnReader } from '../conversation/turns.ts';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -45,6 +45,7 @@ function SideChatPanel({ thread, chat }: Pick<DockProps, 'thread'> & { chat: Sid
   const messages = useStore(chat.messages);
   const busy = useStore(chat.busy);
   const cards = useStore(chat.cards);
+  useNextCard(cards, 'The side chat asks you something else.');
   const settings = useStore(chat.settings) ?? thread.settings ?? {};
   const [read] = useState(makeTurnReader);
   const turns = useMemo(() => read(messages), [read, messages]);

@@ -25,7 +25,7 @@ import { ForeignRunLine, useForeignRun } from './foreign-run.tsx';
 import { JumpList } from './jump-list.tsx';
 import { Markdown } from './markdown/markdown.tsx';
 import { RunningLine } from './running-line.tsx';
-import { SpokenLine } from './spoken-line.tsx';
+import { SpokenLine, useNextCard } from './spoken-line.tsx';
 import { useToldBelow } from './told-below.ts';
 import { TurnList } from './turn-list.tsx';
 import { AnswerWords } from './turn-view.tsx';
@@ -112,6 +112,7 @@ function Open({
   // Words that the agent has not read yet stand behind what it is at.
   const current = turns.findLast(({ ask }) => !ask?.message.unread);
   const cards = useSelected(waiting.cards, (all) => all.get(thread.id) ?? NO_CARDS);
+  useNextCard(cards, 'The agent asks you something else.');
   const [leftAt] = useState(() => navigation.leftAt(thread.id));
   const isPast = load.state === 'ready' && load.hasNewer;
   const toldBelow = useToldBelow(thread, conversation, current);

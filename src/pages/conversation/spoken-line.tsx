@@ -1,7 +1,8 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import { brokeOff } from '../../lib/workspace/thread-needs.ts';
 import type { Changes } from '../changes/changes.ts';
+import type { WaitingCard } from '../state/cards.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -29,6 +30,17 @@ export function SpokenLine({ thread, changes, turn }: { thread: Thread; changes:
   if (askedAt !== known.askedAt) setKnown({ statusAt, askedAt });
   const isNews = statusAt !== known.statusAt;
   return <Spoken words={isNews ? words : ''} />;
+}
+
+/** The card behind one that was answered is news, though the agent stands still as before. */
+export function useNextCard([card]: readonly WaitingCard[], words: string): void {
+  const { notices } = useWorkspace();
+  const id = card?.id;
+  const known = useRef(id);
+  useEffect(() => {
+    if (id && known.current && id !== known.current) notices.say(words, 'next card');
+    known.current = id;
+  }, [notices, id, words]);
 }
 
 /** Stands there before its words do: what comes with them is not heard. An open dialog silences a status that isn't marked as live. */
