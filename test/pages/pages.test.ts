@@ -491,6 +491,8 @@ describe('messages', () => {
   test('name files and commands, are written anew, and begin threads of their own', async () => {
     const page = await host.open({ scenario: 'busy' });
     await open(page, 'Upgrade Fastify');
+    await message(page).fill('\nWith a test');
+    await page.keyboard.press('Control+Home');
     await message(page).pressSequentially('Look at @polic');
     await page.getByRole('option', { name: 'retry-policy.ts' }).first().waitFor();
     // What is seen can be taken, also while the next letter is looked for.
@@ -498,7 +500,7 @@ describe('messages', () => {
     await page.keyboard.type('y');
     await soon(async () => (await callsOf(page, 'projectFiles:search')).at(-1)?.[1]).toBe('policy');
     await page.keyboard.press('Enter');
-    await soon(() => message(page).inputValue()).toBe('Look at @src/webhooks/retry-policy.ts ');
+    await soon(() => message(page).inputValue()).toBe('Look at @src/webhooks/retry-policy.ts \nWith a test');
     await page.evaluate(() => standIn.held.get('projectFiles:search')?.resolve());
     await page.keyboard.press('Enter');
     await soon(async () => (await callsOf(page, 'agent:sendPrompt'))[0]?.[5]).toHaveProperty('projectReferences', [

@@ -67,8 +67,10 @@ export function MessageField({
     const text = field.current;
     if (!suggestion || !called || !text) return;
     const behind = value.slice(called.from + called.sign.length + called.query.length);
+    // A space of its own follows the word, in the same line.
+    const end = value.length - behind.replace(/^[^\S\n]+/, '').length;
     // The sign may have been typed in full width.
-    typeInto(text, called.from, value.length - behind.trimStart().length, `${called.sign}${suggestion.word} `);
+    typeInto(text, called.from, end, `${called.sign}${suggestion.word} `);
     if (suggestion.reference) onChange(text.value, suggestion.reference);
     setCalled(null);
   };
