@@ -384,6 +384,19 @@ test('in a small window with large letters, the keys lead to what is asked and n
   await hasFocus(planned.getByRole('main').getByRole('region', { name: 'Specification' }));
 });
 
+test('who looks for a file by its name hears which one Enter opens', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  await page.getByRole('tab', { name: 'Files' }).click();
+  const find = page.getByRole('textbox', { name: 'Find a file' });
+  await find.fill('.ts');
+  const heard = () =>
+    find.evaluate((field) => document.getElementById(field.getAttribute('aria-activedescendant') ?? '')?.title);
+  await soon(heard).toBe('src/http/client.ts');
+  await find.press('ArrowDown');
+  await soon(heard).toBe('src/webhooks/endpoint-store.ts');
+});
+
 test('where the threads are marks alone, keys rename and unfold them', async () => {
   const page = await host.open({ scenario: 'busy', width: 900 });
   const { keyboard } = page;

@@ -57,6 +57,9 @@ export function FileSearch({ folder, children }: { folder: WorkFolder; children:
             setAt(0);
           }}
           onKeyDown={onKeyDown}
+          aria-autocomplete="list"
+          aria-controls={found.length ? 'found-files' : undefined}
+          aria-activedescendant={found[at] && `found-file-${at}`}
         />
       </label>
       {query && !answer ? (
@@ -73,10 +76,11 @@ export function FileSearch({ folder, children }: { folder: WorkFolder; children:
           )}
         </p>
       ) : query ? (
-        <div className="scroll tree" role="listbox" aria-label="Found files">
+        <div id="found-files" className="scroll tree" role="listbox" aria-label="Found files">
           {found.map((entry, index) => (
             <button
               key={entry.path}
+              id={`found-file-${index}`}
               type="button"
               role="option"
               className="item change"
