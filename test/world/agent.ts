@@ -223,7 +223,7 @@ export class PlayedAgent extends ScriptedDriver {
     const threadId = journal.threadOf[sessionId] ?? '';
     for (const each of sent)
       if (each.threadId === threadId && !each.gone && journal.isRead(each) && !known.has(each.word))
-        journal.unknown.push({ threadId, sessionId, word: each.word });
+        journal.unknown.push({ sessionId, sent: each });
     for (const each of promised) each.isKept ||= text.includes(`"${each.task}"`);
     for (const each of pawns) each.isKept ||= isReport(text) && new RegExp(`: ${each.part}\\b`).test(text);
     // One that was sent again is heard anew.

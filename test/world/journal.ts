@@ -44,6 +44,8 @@ export class Journal {
   readonly servers: { pid: number; command: string; threadId: string; app: number }[] = [];
   /** What ended with the app and no question had named, or the other way round. */
   unaskedEnd: string | undefined;
+  /** The person has closed a window although a full disk had no room for an answer yet. */
+  isAnswerLost = false;
   /** An end of work that was told too early, or again. */
   saidWrongly: string | undefined;
   /** Work that an agent gives to another thread, whether the app has said that it took it, and whether its own thread was told how it ended. */
@@ -77,7 +79,7 @@ export class Journal {
   readonly recaps: Record<string, string> = {};
   sessions = 0;
   /** What was said before in its thread, and an agent did not know. */
-  readonly unknown: { threadId: string; sessionId: string; word: string }[] = [];
+  readonly unknown: { sessionId: string; sent: SentWord }[] = [];
   /** Cards to which the person has said yes, and requests of agents that heard a yes. */
   readonly agreed: string[] = [];
   readonly granted: string[] = [];

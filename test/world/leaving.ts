@@ -23,6 +23,7 @@ export async function agreeToLeave(
   const words = quitWords(work);
   console.log(`the person reads "${words}"`);
   const { journal } = computer;
+  journal.isAnswerLost ||= work.some(({ kind }) => kind === 'answer');
   const foreign = await world.workspace.api.invoke('thread:listForeignRuns');
   for (const sessionId of atWork) {
     const { threadId } = services.chatEngine.sessionRegistry.get(sessionId) ?? {};

@@ -131,15 +131,23 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
   },
 
   *'a reply reaches the agent with the words that it answers'() {
-    for (const sent of computer.journal.sent)
-      for (const { message } of computer.journal.readingsOf(sent))
-        if (!message.includes(sent.answers ?? '')) yield `${sent.word} answers "${sent.answers}", which was not there`;
+    const { journal } = computer;
+    for (const sent of journal.sent) {
+      const { word, answers = '' } = sent;
+      // The app may have ended as the words went out before, without a reply, and says those again.
+      const readings = journal.readingsOf(sent);
+      if (readings.length > 0 && !readings.some(({ message }) => message.includes(answers)))
+        yield `${word} answers "${answers}", which was not there`;
+    }
   },
 
   async *'an agent knows what was said in its thread before, also to another agent'(world) {
-    for (const { threadId, sessionId, word } of computer.journal.unknown) {
+    const { journal } = computer;
+    for (const { sessionId, sent } of journal.unknown) {
+      const { word, threadId, at } = sent;
       const thread = world.workspace.threads.get(threadId);
-      if (!thread) continue;
+      // The person may have sent it once more since.
+      if (!thread || !journal.sent.some((each) => each.word === word && each.at === at)) continue;
       // A message that took the place of others may have been taken just before the app ended, and one that was stopped with the app is unread for the person.
       const { messages } = await storedOf(world, thread);
       if (wordsIn(wordsOf(messages.filter(({ unread }) => !unread))).includes(word))
@@ -173,8 +181,12 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
     const thread = world.workspace.currentThread();
     if (!conversation || !thread) return;
     const { messages, hasOlder } = await storedOf(world, thread);
+    // What another window has lost with the person's leave stays here until somebody looks again.
+    const known = new Set(messages.map(({ id }) => id));
+    const { isAnswerLost } = computer.journal;
+    const own = conversation.shown.get().messages.filter(({ id }) => !isAnswerLost || known.has(id));
     // The window may have read fewer of a long conversation.
-    const shown = wordsOf(conversation.shown.get().messages.slice(-PAGE));
+    const shown = wordsOf(own.slice(-PAGE));
     const stored = wordsOf(messages.filter(({ unread }) => unread !== 'turn').slice(-PAGE));
     if (shown !== stored) yield `shown:\n${shown}\nstored:\n${stored}`;
     const all = wordsOf(messages);

@@ -143,12 +143,15 @@ export class World {
     this.#state.mainWindow = window;
     window.onClose((event) => this.#quit.windowClosing(event));
     await computer.play(10);
-    const line = lineTo(window.contents.page, (channel, _projectId, threadId, askedAt) => {
-      // What stops the agent before the app hears of this is something else, as a message that takes the place of others.
-      if (channel !== 'agent:abort') return;
-      computer.journal.noteStop('asked', (each) => each.threadId === threadId && each.at <= Number(askedAt));
+    const line = lineTo(window.contents.page, (channel, ...args) => {
+      const isInstead = channel === 'agent:sendInstead';
+      if (!isInstead && channel !== 'agent:abort') return;
+      const [, threadId, askedAt] = isInstead ? args.slice(1) : args;
       // Its pawns end with it, and nobody is told.
       for (const pawn of computer.journal.pawns) pawn.isKept ||= pawn.threadId === threadId;
+      // What stops the agent before the app hears of this is something else, as a message that takes the place of others.
+      if (!isInstead)
+        computer.journal.noteStop('asked', (each) => each.threadId === threadId && each.at <= Number(askedAt));
     });
     const workspace = new Workspace(line, []);
     this.workspace = workspace;
