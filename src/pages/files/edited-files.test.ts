@@ -400,3 +400,16 @@ test('a text on a machine out of reach stays shown and is asked for more seldom;
   await follow(1);
   expect(state()?.saved?.content).toBe('again');
 });
+
+test('words that are written while the disk tells that the file is gone stay', async () => {
+  const { files, put, write, asked } = openFile();
+  await files.show('a.txt');
+  write('one');
+  put(undefined);
+  asked.length = 0;
+  const looked = files.refresh('a.txt');
+  while (asked.length === 0) await new Promise((resolve) => setTimeout(resolve));
+  write('one and mine');
+  await looked;
+  expect(files.unsaved()).toEqual(['a.txt']);
+});

@@ -92,7 +92,8 @@ export class EditedFiles {
       const changedAt = now ? undefined : await this.#disk.changedAt(path).catch(() => undefined);
       if (!known?.editor && (await this.#recover(path, now))) return;
       if (known && (known.theirs ?? known.saved)?.revision === now?.revision && known.changedAt === changedAt) return;
-      const { saved, editor, dirty = false } = known ?? {};
+      // Somebody may have begun to write while the disk answered.
+      const { saved, editor, dirty = false } = this.all.get().get(path) ?? {};
       if (saved && now && (dirty ? !this.#disk.merges : editor)) await this.#join(path, saved, now);
       else if (!dirty) this.#change(path, { saved: now, changedAt, dirty });
     });
