@@ -78,7 +78,7 @@ export class ThreadForkService {
         Array.from(ids, ([id, copyId]) => ({ sql: COPY_MESSAGE_SQL, params: [copyId, fork.id, id, threadId] })),
       );
       if (!copied.ok) throw new Error(copied.error);
-      await this.#copyAttachments(source, fork);
+      await this.#makeOwn(source, fork, ids);
       await this.#copyWorkspace(source, fork);
       await this.#writeOrigin(fork, { parentThreadId: threadId, forkedAt: Date.now() });
       // Nobody waits for it.
@@ -99,8 +99,11 @@ export class ThreadForkService {
     return this.#origins.get(key);
   }
 
-  /** What lies in the source's own folders goes with it when it is deleted, so the copy shows files of its own. */
-  async #copyAttachments(source: Thread, fork: Thread): Promise<void> {
+  /**
+   * What lies in the source's own folders goes with it when it is deleted, so the copy shows files of its own. And what
+   * answers words of the source answers those of the copy: sent again, it would go to the source.
+   */
+  async #makeOwn(source: Thread, fork: Thread, ids: ReadonlyMap<string, string>): Promise<void> {
     const { database, projects, configRoot } = this.#deps;
     const rows = database.all<{ id: string; parts: string }>(
       'SELECT id, parts FROM agent_messages WHERE thread_id = ? AND instr(parts, ?) > 0',
@@ -115,6 +118,10 @@ export class ThreadForkService {
     for (const { id, parts } of rows) {
       const copied = await Promise.all(
         (JSON.parse(parts) as AgentPart[]).map(async (part) => {
+          if (part.type === 'reply' && part.threadId === source.id) {
+            const repliedMessageId = ids.get(part.repliedMessageId) ?? part.repliedMessageId;
+            return { ...part, projectId: fork.projectId, threadId: fork.id, title: fork.title, repliedMessageId };
+          }
           const path = part.type === 'file' ? localPath(part.url) : undefined;
           const root = path && owned.find((each) => isInside(each, path));
           if (part.type !== 'file' || !path || !root) return part;

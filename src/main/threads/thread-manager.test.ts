@@ -386,7 +386,10 @@ test('a fork copies the conversation under new ids, knows its parent and is show
   const { manager, create, database } = await start({ onChange });
   const messages = new AgentMessageRepo(database);
   await create('t', { settings: { modelId: 'm', stoppedByUserAt: 3 } });
-  for (const id of ['m1', 'm2', 'm3']) messages.upsert(message(id), 't');
+  for (const id of ['m1', 'm3']) messages.upsert(message(id), 't');
+  const words = { projectId: 'p', threadId: 't', title: 't', repliedMessageId: 'm1', speakerName: 'Pi', excerpt: '' };
+  const reply = { type: 'reply', id: 'quote', messageID: 'm2', ...words } as const;
+  messages.upsert({ ...message('m2'), parts: [reply, ...message('m2').parts] }, 't');
   await create('b');
   await create('c');
   const fork = await manager.forkThread('p', 't', 'Copy', undefined, 'm2');
@@ -398,6 +401,7 @@ test('a fork copies the conversation under new ids, knows its parent and is show
   expect(first?.id).not.toBe('m1');
   expect(first?.parts).toEqual([{ type: 'text', text: 'said m1', messageID: first?.id, id: `${first?.id}:part-m1` }]);
   expect(second?.createdAt).toBe(2);
+  expect(second?.parts[0]).toMatchObject({ threadId: fork.id, title: 'Copy', repliedMessageId: first?.id });
   expect(await manager.readForkOrigin('p', fork.id)).toMatchObject({ parentThreadId: 't' });
   expect(await manager.readForkOrigin('p', 't')).toBeUndefined();
   expect(await manager.getThread('p', 't')).toBeDefined();
