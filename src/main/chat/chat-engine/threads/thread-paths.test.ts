@@ -98,6 +98,30 @@ test('a thread that is moved while its agent starts gets a session in its new fo
   expect(await bound).toBe(await resolveThreadPath(engine, TEST_PROJECT, 'thread'));
 });
 
+test('an agent that a thread came back to hears what it had missed, also if the app ended before it was asked', async () => {
+  const agent = (id: string) => Object.assign(new ScriptedDriver({ id }), { holdsNativeHistory: async () => true });
+  const [pi, codex] = [agent('pi'), agent('codex')] as const;
+  await using running = await testEngine([pi, codex]);
+  const { engine } = running;
+  await running.createThread('thread');
+  const ask = async (harnessId: string, text: string) => {
+    await engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId }, text);
+    await expect.poll(() => engine.threadManager.findThread('thread')?.status).toBe('completed');
+  };
+  await ask('pi', 'Plan it.');
+  const sessionId = engine.threadManager.findThread('thread')?.sessionId ?? '';
+  const lastMessageId = (await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread')).at(-1)?.id ?? '';
+  pi.parkedSessions.set('thread', { sessionId, lastMessageId, native: true });
+  await ask('codex', 'Build it.');
+  expect(await ensureSession(engine, TEST_PROJECT, 'thread', 'pi')).toBe(sessionId);
+  // The next start knows only what is stored.
+  engine.state.parkedSessionReplay.clear();
+  engine.sessionRegistry.clear();
+  await ask('pi', 'Test it.');
+  expect(pi.prompts.at(-1)?.historyRecap).toContain('Build it.');
+  expect(pi.prompts.at(-1)?.historyRecap).not.toContain('Plan it.');
+});
+
 test('pictures that a conversation speaks of are taken from where its thread works, and it opens without them when that is gone', async () => {
   await using running = await testEngine([]);
   const { engine } = running;

@@ -123,8 +123,10 @@ async function bind(host: ChatEngine, projectId: string, threadId: string, runti
   const sameHarness = (thread.sessionHarnessId ?? driverId) === driverId;
   const sameAccount = accountId === undefined || (thread.sessionAccountId ?? accountId) === accountId;
   const sameRuntime = sameHarness && sameAccount;
-  if (thread.sessionId && sameRuntime && (await canGoOn(host, thread, thread.sessionId, runtime)))
+  if (thread.sessionId && sameRuntime && (await canGoOn(host, thread, thread.sessionId, runtime))) {
+    await recallReturn(host, threadId, thread.sessionId, runtime);
     return thread.sessionId;
+  }
 
   const parked = thread.sessionId ? await findParkedThreadSession(host, driver, projectPath, threadId) : undefined;
   const sessionId = parked?.sessionId ?? (await driver.createSession(projectPath, thread.title));
@@ -149,6 +151,26 @@ async function bind(host: ChatEngine, projectId: string, threadId: string, runti
     );
   }
   return sessionId;
+}
+
+/** The app may have ended before a session that the thread came back to was told what it had missed. */
+async function recallReturn(
+  host: ChatEngine,
+  threadId: string,
+  sessionId: string,
+  { driver, driverId, projectPath }: TurnRuntime,
+): Promise<void> {
+  const { parkedSessionReplay } = host.state;
+  if (parkedSessionReplay.has(sessionId) || host.sessionRegistry.get(sessionId)?.lastTurnId !== undefined) return;
+  const last = host.database.get<{ harnessId: string }>(
+    `SELECT harness_id AS harnessId FROM agent_messages
+      WHERE thread_id = ? AND session_id IS NULL AND role = 'assistant' AND harness_id IS NOT NULL
+      ORDER BY created_at DESC LIMIT 1`,
+    threadId,
+  );
+  if (!last || last.harnessId === driverId) return;
+  const kept = await findParkedThreadSession(host, driver, projectPath, threadId);
+  if (kept?.sessionId === sessionId) parkedSessionReplay.set(sessionId, kept.lastMessageId ?? null);
 }
 
 /** Whoever is chosen for the next turn has the thread only then. */
