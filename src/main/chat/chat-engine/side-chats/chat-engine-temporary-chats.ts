@@ -203,6 +203,8 @@ export class ChatEngineTemporaryChats extends EngineUnit {
       providerId: parent?.providerId || DEFAULT_AGENT_ID,
       settings: chosen,
       workingDirectory: chat.projectPath,
+      // The folder of a thread is that of its scope.
+      ...(parent && { scopeBucketId: parent.scopeBucketId, boundScope: parent.boundScope }),
       title: givenTitle ?? (deriveTitleFromText(textOfParts(opening.parts)) || 'Continued chat'),
       titleSource: givenTitle ? 'manual' : 'auto',
       ...(parent?.featureSlug && { featureSlug: parent.featureSlug }),

@@ -216,11 +216,13 @@ test('a side chat becomes a thread of its own', async () => {
   const { engine, driver, chats, ask } = running;
   driver.play(answer('Blue.'), answer('Red.'));
   await ask('Which colour fits the ledger best?');
+  engine.database.run("UPDATE threads SET scope_bucket_id = 'tree' WHERE id = 't'");
   const thread = await chats.promoteTemporaryChat(TEST_PROJECT, 't', 'side', SETTINGS, undefined, 'attached');
   expect(thread).toMatchObject({
     title: 'Which colour fits the ledger best?',
     titleSource: 'auto',
     coordinatorThreadId: 't',
+    scopeBucketId: 'tree',
     status: 'completed',
     read: true,
   });
