@@ -59,6 +59,7 @@ export class ChatEngineTranscripts extends EngineUnit {
     return messages.findLast(
       (message) =>
         message.role === 'assistant' &&
+        (message.harnessId ?? harnessId) === harnessId &&
         (message.providerId ?? providerId) === providerId &&
         (message.contextUsed ?? 0) > 0,
     )?.contextUsed;

@@ -144,6 +144,17 @@ test('a conversation that would fill the next model is compacted before the prom
   });
   await say('large');
   expect(driver.order, 'a new session has nothing to compact').toEqual(['prompt for large']);
+
+  // The thread has been with another agent, and comes back.
+  driver.order.length = 0;
+  engine.state.sessionModelIds.clear();
+  const part = { id: 'there-text', messageID: 'there', type: 'text', text: 'Read.' } as const;
+  const other = { harnessId: 'codex', providerId: 'other', modelId: 'other', contextUsed: 990_000 };
+  await engine.threadManager.upsertMessages(TEST_PROJECT, 't', [
+    { id: 'there', role: 'assistant', parts: [part], createdAt: Date.now(), ...other },
+  ]);
+  await say('large');
+  expect(driver.order, 'what others have read is not in its session').toEqual(['prompt for large']);
 });
 
 test('a harness that cannot compact says so', async () => {

@@ -89,7 +89,7 @@ export async function maybeAutoCompactOnModelSwitch(
   const status = sessionStatuses.get(sessionId)?.state;
   if (!canCompact(driver) || state.activeCompactions.has(sessionId) || status === 'working' || status === 'waiting')
     return;
-  const previous = await lastSessionModel(host, projectId, threadId, sessionId);
+  const previous = await lastSessionModel(host, projectId, threadId, sessionId, driver.id);
   if (!previous || (previous.providerId === providerId && previous.modelId === modelId)) return;
   const contextWindow = units.transcripts.modelContextWindow(projectId, providerId, modelId);
   if (contextWindow === undefined) return;
@@ -124,12 +124,13 @@ export async function maybeAutoCompactOnModelSwitch(
   }
 }
 
-/** The model of the session's last turn; after a restart the stored conversation tells it. */
+/** The model of the session's last turn. After a restart, or a time with others, the stored conversation tells it. */
 async function lastSessionModel(
   host: ChatEngine,
   projectId: string,
   threadId: string,
   sessionId: string,
+  harnessId: string,
 ): Promise<ModelCandidate | null> {
   const { sessionModelIds } = host.state;
   const { providerId, modelId } = sessionModelIds.get(sessionId) ?? {};
@@ -138,7 +139,11 @@ async function lastSessionModel(
     .loadMessagePage(projectId, threadId, undefined, RECENT_MESSAGES)
     .catch(() => undefined);
   const answer = recent?.messages.findLast(
-    (message) => message.role === 'assistant' && message.providerId && message.modelId,
+    (message) =>
+      message.role === 'assistant' &&
+      (message.harnessId ?? harnessId) === harnessId &&
+      message.providerId &&
+      message.modelId,
   );
   if (!answer?.providerId || !answer.modelId) return null;
   const model = { providerId: answer.providerId, modelId: answer.modelId };
