@@ -7,7 +7,6 @@ import type { OrphanedSession } from '../sessions/orphaned-sessions.ts';
 /** They open no screen of the harness's own. */
 const HEADLESS_COMMANDS: readonly string[] = ['config', 'settings', 'usage-credits'];
 const SKILL_HINT = 'Invoke this skill in the active session';
-const BUSY_STATES: readonly (string | undefined)[] = ['working', 'waiting'];
 
 /** Long-lived harness processes: they run the build that was on disk when they started. */
 export class ChatEngineProvidersHarness extends EngineUnit {
@@ -53,11 +52,15 @@ export class ChatEngineProvidersHarness extends EngineUnit {
 
   /** Those whose harness process may not be taken away unannounced. */
   #busySessionsForHarness(harnessId: string): string[] {
-    const { sessionRegistry, sessionStatuses, pendingQuestions, state, units } = this.host;
+    const { handledIdleSessions, sessionRegistry, sessionStatuses, pendingQuestions, state, units } = this.host;
     const registered = [...sessionRegistry.values()]
       .filter(({ driverId }) => driverId === harnessId)
       .map(({ sessionId }) => sessionId);
-    const isBusy = (sessionId: string) => BUSY_STATES.includes(sessionStatuses.get(sessionId)?.state);
+    const isBusy = (sessionId: string) => {
+      const status = sessionStatuses.get(sessionId)?.state;
+      // Once its turn has ended, a session waits for its provider without the harness, and perhaps for this restart.
+      return status === 'working' || (status === 'waiting' && !handledIdleSessions.has(sessionId));
+    };
     const children = [...state.childSessions].filter(
       ([, { parentSessionId }]) => sessionRegistry.get(parentSessionId)?.driverId === harnessId,
     );

@@ -40,6 +40,10 @@ test('a harness restarts once nobody works with it, or when the user insists', a
     restarted: true,
     interruptedSessions: 1,
   });
+  // A turn that its provider refused is over, and can go on only with the sign-in that the restart brings.
+  engine.sessionStatuses.set('s', { state: 'waiting' });
+  engine.handledIdleSessions.add('s');
+  expect(await harnesses.restartHarnessRuntime('codex')).toMatchObject({ restarted: true });
   for (const value of ['', ' ', 7, 'x'.repeat(257)])
     expect(() => harnesses.requireHarnessId(value)).toThrow('Harness ID is invalid');
 });
