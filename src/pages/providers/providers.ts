@@ -51,6 +51,8 @@ export class Providers {
   ): Promise<void> {
     const key = providerKey(provider);
     return this.#changes.run(key, async () => {
+      // Models that were found since the page read the list would count as removed.
+      if (typeof patch === 'function') await this.load();
       const current = this.list.get()?.value?.find((each) => providerKey(each) === key) ?? provider;
       const changes = typeof patch === 'function' ? patch(current) : patch;
       await this.#api.invoke('baseUrlProviders:update', provider.harnessId, provider.id, changes);
