@@ -92,7 +92,7 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
     }
   }
 
-  /** One driver for each agent the user added. A busy one is replaced later. */
+  /** One driver for each agent the user added. A busy one takes up what was changed once it rests. */
   async refreshAcpHarnesses(): Promise<void> {
     const { drivers, state } = this.host;
     const { acpAgents } = state;
@@ -105,10 +105,10 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
       this.#acpDriverSignatures.delete(id);
     }
     for (const agent of wanted) {
-      const isCurrent = this.#acpDriverSignatures.get(agent.id) === signatureOf(agent);
-      if (drivers.has(agent.id) && (isCurrent || this.host.units['providers-harness'].harnessHasActiveTurn(agent.id)))
-        continue;
-      this.startAcpDriver(agent);
+      if (drivers.has(agent.id) && this.#acpDriverSignatures.get(agent.id) === signatureOf(agent)) continue;
+      if (this.host.units['providers-harness'].harnessHasActiveTurn(agent.id))
+        state.deferredHarnessRestarts.add(agent.id);
+      else this.startAcpDriver(agent);
     }
     await this.invalidateProviderCatalogs();
   }

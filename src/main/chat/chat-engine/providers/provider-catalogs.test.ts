@@ -9,6 +9,7 @@ import { AcpAgentStore } from '../../../providers/acp-agent-store.ts';
 import { CATALOG_DRIVER_BUDGET_MS } from '../engine-limits.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { openDisposableSession } from '../sessions/disposable-session.ts';
+import { registerSession } from '../sessions/session-registry.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { ensureSession } from '../threads/thread-session.ts';
 import { removeHarnessAccount } from './account-removal.ts';
@@ -258,7 +259,23 @@ test('an added agent keeps its driver until its settings change', async () => {
   expect(await driverOf()).toBe(first);
   await agents.save({ name: 'Mine', command: 'claude' });
   await engine.units['providers-catalog'].refreshAcpHarnesses();
-  expect(await driverOf()).not.toBe(first);
+  const second = await driverOf();
+  expect(second).not.toBe(first);
+
+  let isAtWork = true;
+  const restartRuntime = vi.fn(async () => {});
+  Object.assign(second, { hasActiveTurn: () => isAtWork, restartRuntime });
+  const ids = { sessionId: 's', projectId: TEST_PROJECT, threadId: 't' };
+  registerSession(engine, { ...ids, projectPath: '', permissionLevel: 'auto_review', driverId: 'acp-mine' });
+  engine.sessionStatuses.set('s', { state: 'working' });
+  await agents.save({ name: 'Mine', command: 'codex' });
+  await engine.units['providers-catalog'].refreshAcpHarnesses();
+  engine.units['providers-harness'].applyDeferredHarnessRestarts();
+  expect([await driverOf(), restartRuntime.mock.calls.length]).toEqual([second, 0]);
+  isAtWork = false;
+  engine.sessionStatuses.set('s', { state: 'idle' });
+  engine.units['providers-harness'].applyDeferredHarnessRestarts();
+  await vi.waitFor(() => expect(restartRuntime).toHaveBeenCalledOnce());
 });
 
 test('a quota comes whole from the best source that has one', async () => {
