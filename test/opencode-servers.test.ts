@@ -191,6 +191,7 @@ describe.each([1, 2] as const)('the shared server of OpenCode %i', (generation) 
     await agent.driver.runCommand(home.project, session, { name: 'look' }, '', settings);
     await waitFor(() => of('message.part.delta')[0]);
     await agent.driver.restartRuntime();
+    expect(of('session.error', session)).toHaveLength(1);
     model.script({ text: 'Here again' });
     expect(await agent.ask(session, 'Still there?')).toBe('Here again');
 

@@ -536,7 +536,10 @@ export class OpenCodeDriver implements AgentDriver {
     return this.#servers.releaseProject(projectPath);
   }
 
+  /** What is cut off must not pass for done. */
   restartRuntime(): Promise<void> {
+    const reason = `${this.name} was restarted in the middle of the turn. Try again to let it go on.`;
+    for (const turn of this.#turns.all()) if (turn.server) this.#turns.end(turn, openCodeIssue(reason, reason));
     return this.#servers.stopAll();
   }
 
