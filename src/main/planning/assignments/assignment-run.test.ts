@@ -243,7 +243,7 @@ test('agents find the interface again after a restart', async () => {
 test('a start leaves the planning session behind, and a second one the session at work', async () => {
   const driver = new ScriptedDriver();
   await using app = await testEngine([driver]);
-  const { run } = await draftedRun(app, testTask('a'));
+  const { run, assignments } = await draftedRun(app, testTask('a'));
   const { threadManager } = app.engine;
   const settings = { harnessId: driver.id, assignmentMode: true, loopMode: true };
   await app.engine.sendPrompt(...HERE, settings, 'Plan it');
@@ -253,7 +253,10 @@ test('a start leaves the planning session behind, and a second one the session a
   const deleteSession = vi.fn<() => Promise<void>>().mockResolvedValue();
   Object.assign(driver, { deleteSession });
 
-  await run.startAssignment(...HERE);
+  // It may take long to make its checkout, and the sign-off is still offered meanwhile.
+  const provideOwnCheckout = vi.spyOn(assignments.tasks, 'provideOwnCheckout');
+  await Promise.all([run.startAssignment(...HERE), run.startAssignment(...HERE)]);
+  expect(provideOwnCheckout).toHaveBeenCalledOnce();
   const started = await threadManager.getThread(...HERE);
   expect(started?.sessionId).not.toBe(planning);
   expect(deleteSession).toHaveBeenCalledExactlyOnceWith(expect.any(String), planning);

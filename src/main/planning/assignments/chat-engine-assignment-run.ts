@@ -43,6 +43,8 @@ export class ChatEngineAssignmentRun extends EngineUnit {
   readonly #partners: AssignmentPartners;
   readonly #queue = new KeyedQueue();
   readonly #captures = new SingleFlight<AssignmentPlan | undefined>();
+  /** By coordinator. */
+  readonly #starts = new SingleFlight<AssignmentPlan>();
   readonly #routes: AssignmentApiRoutes;
   readonly #server: AssignmentApiServer;
 
@@ -116,7 +118,10 @@ export class ChatEngineAssignmentRun extends EngineUnit {
 
   // Start
 
-  /** The user signs the draft off, and its coordinator begins in a new session. */
+  /**
+   * The user signs the draft off, and its coordinator begins in a new session. Its checkout may take minutes to make: whoever
+   * signs it off again meanwhile joins that, and breaks off nothing that has begun.
+   */
   async startAssignment(
     projectId: string,
     coordinatorThreadId: string,
@@ -124,6 +129,12 @@ export class ChatEngineAssignmentRun extends EngineUnit {
   ): Promise<AssignmentPlan> {
     validateEntityId(projectId, 'Project ID');
     validateEntityId(coordinatorThreadId, 'Coordinator thread ID');
+    return this.#starts.run(`${projectId}:${coordinatorThreadId}`, () =>
+      this.#start(projectId, coordinatorThreadId, origin),
+    );
+  }
+
+  async #start(projectId: string, coordinatorThreadId: string, origin: 'user' | 'internal'): Promise<AssignmentPlan> {
     const { coordinator } = this.#partners;
     await this.ensureAssignmentApi();
     const { threadManager } = this.host;
