@@ -13,17 +13,23 @@ export interface ProjectWork {
 export async function workInProject(
   { work, threadManager }: ProjectWork,
   projectId: string,
-  isChosen: (thread: Thread) => boolean,
+  isChosen: (thread: Thread, lead: Thread | undefined) => boolean,
 ): Promise<Work[]> {
   const listed = await Promise.all(
     [projectId, ASSISTANT_SPACE_ID].map((each) => threadManager.listThreads(each, { includeArchived: true })),
   );
-  const threads = listed.flat().filter((thread) => placeOf(thread).projectId === projectId && isChosen(thread));
+  const all = new Map(listed.flat().map((thread) => [thread.id, thread]));
+  const threads = [...all.values()].filter(
+    (thread) => placeOf(thread).projectId === projectId && isChosen(thread, all.get(thread.coordinatorThreadId ?? '')),
+  );
   const ids = new Set<string | undefined>(threads.map(({ id }) => id));
   return ids.size === 0 ? [] : (await work.list()).filter(({ threadId }) => ids.has(threadId));
 }
 
-/** What would lose its folder with the scope's. The thread whose agent asks doesn't count. */
+/**
+ * What would lose its folder with the scope's, or the place where its lead, who may rest meanwhile, brings it together. The
+ * thread whose agent asks doesn't count.
+ */
 export const workInScope = (
   services: ProjectWork,
   projectId: string,
@@ -33,7 +39,9 @@ export const workInScope = (
   workInProject(
     services,
     projectId,
-    (thread) => thread.id !== askedBy && (placeOf(thread).scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === scopeBucketId,
+    (thread, lead = thread) =>
+      thread.id !== askedBy &&
+      [thread, lead].some((each) => (placeOf(each).scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === scopeBucketId),
   );
 
 const placeOf = (thread: Thread): Pick<Thread, 'projectId' | 'scopeBucketId'> =>
