@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type {
   AssignmentPlan,
+  AssignmentPlanContent,
   AssignmentTask,
   AssignmentTaskReport,
   AssignmentTaskReview,
@@ -74,6 +75,37 @@ test('a draft grows by versions, carries notes, and is approved with its specifi
   expect(await it.threads.getThread(...HERE)).toMatchObject({ assignmentId: first.id, assignmentRole: 'coordinator' });
   await expect(engine.saveDraft(...HERE, first.content, AUTHOR)).rejects.toThrow(
     'Approved assignments cannot be edited',
+  );
+});
+
+test('an agent that writes a draft anew leaves it to the user where workers run, and on which model', async () => {
+  await using it = await testAssignments();
+  const { engine } = it;
+  const { content } = await draft(it);
+  const model = { harnessId: 'codex', providerId: 'openai', modelId: 'x', thinkingLevel: 'high' } as const;
+  const chosen: AssignmentPlanContent = {
+    ...content,
+    workerScope: { mode: 'dedicated' },
+    phases: content.phases.map((phase) => ({ ...phase, defaultModel: model })),
+    tasks: content.tasks.map((task) => ({ ...task, model, workerScope: { mode: 'inherit' } })),
+  };
+  const save = async (written: AssignmentPlanContent, source: 'manual' | 'agent') =>
+    (await engine.saveDraft(...HERE, written, { source, actor: 'Me' })).content;
+  await save(chosen, 'manual');
+  expect(await save({ ...content, title: 'Anew' }, 'agent')).toEqual({ ...chosen, title: 'Anew' });
+  expect(await save(content, 'manual')).toEqual(content);
+
+  // Nor does its lead, who writes it anew while it runs.
+  await save(chosen, 'manual');
+  const { id } = await engine.activate(...HERE);
+  await engine.tasks.assignTask(id, 'a', '1');
+  const threadId = engine.getActive(...HERE)?.content.tasks[0]?.threadId ?? '';
+  await engine.tasks.reportTask(id, 'a', threadId, { ...REPORT, status: 'blocked' }, '2');
+  const review: AssignmentTaskReview = { decision: 'rework', checklistResults: [], notes: '', reviewedAt: 1 };
+  await engine.tasks.reviewTask(id, 'a', COORDINATOR, review, '3');
+  const { content: mended } = await engine.rework.proposeAuditReworkDraft(...HERE, content, AUTHOR);
+  expect([...mended.phases.map((phase) => phase.defaultModel), ...mended.tasks.map((task) => task.model)]).toEqual(
+    [...content.phases, ...content.tasks].map(() => model),
   );
 });
 

@@ -35,6 +35,7 @@ import { buildCoordinatorSnapshotJson, snapshotHash } from './coordinator-snapsh
 import {
   buildActivationTaskGraph,
   buildResumedTasks,
+  buildRevisedContent,
   buildReworkAmendedContent,
   buildStoppedTasks,
   restoreStoppedAuditCycle,
@@ -413,16 +414,18 @@ export class AssignmentEngine {
     const version = draft.version + 1;
     const { auditCycle: cycle } = draft;
     const isRework = cycle?.status === 'awaiting_rework_approval';
+    const isAgents = provenance.source === 'agent';
+    const written = isAgents ? buildRevisedContent(draft.content, content) : structuredClone(content);
     return this.#plans.saveDraft({
       ...draft,
       version,
       // Who edits the mended plan of a running Assignment says nothing of what its tasks have come to.
       content:
         isRework && cycle.scopeRepair
-          ? requireValidAssignment(buildReworkAmendedContent(draft.content, content, true))
-          : structuredClone(content),
+          ? requireValidAssignment(buildReworkAmendedContent(draft.content, written, true))
+          : written,
       // An agent has read them before it wrote this version.
-      annotations: provenance.source === 'agent' ? withAllResolved(draft.annotations, now) : draft.annotations,
+      annotations: isAgents ? withAllResolved(draft.annotations, now) : draft.annotations,
       provenance: { ...provenance, parentVersion: draft.version, createdAt: now },
       updatedAt: now,
       ...(isRework && { auditCycle: { ...cycle, reworkAssignmentVersion: version } }),

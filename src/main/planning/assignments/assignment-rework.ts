@@ -20,6 +20,7 @@ import {
   buildReopenedTask,
   buildReworkAmendedContent,
   buildReworkDraftTasks,
+  buildRevisedContent,
 } from './task-graph.ts';
 
 interface ReworkServices extends Pick<TaskServices, 'threads' | 'announceThread' | 'now'> {
@@ -101,7 +102,9 @@ export class AssignmentRework {
     const dropped = scopeRepair ? content.tasks.find(({ id }) => !proposed.has(id)) : undefined;
     if (dropped)
       throw new AssignmentEngineError('validation_failed', `Scope repair must preserve existing task ${dropped.id}`);
-    const amended = requireValidAssignment(buildReworkAmendedContent(content, proposal, scopeRepair));
+    const amended = requireValidAssignment(
+      buildReworkAmendedContent(content, buildRevisedContent(content, proposal), scopeRepair),
+    );
 
     const version = plan.version + 1;
     const reworkCycle = Math.max(cycle?.reworkCycle ?? 1, 1);

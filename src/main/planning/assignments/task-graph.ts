@@ -1,5 +1,6 @@
 import type {
   AssignmentAuditCycle,
+  AssignmentPhase,
   AssignmentPlan,
   AssignmentPlanContent,
   AssignmentStatus,
@@ -161,6 +162,23 @@ export function buildReworkAmendedContent(
         ? structuredClone(existing)
         : withScopeOf({ ...task, ...structuredClone(liveState(existing)) }, existing);
     }),
+  };
+}
+
+/** A plan that an agent has written anew. It is asked for neither scopes nor models, so what the user chose stays. */
+export function buildRevisedContent(
+  current: AssignmentPlanContent,
+  revision: AssignmentPlanContent,
+): AssignmentPlanContent {
+  const phases = new Map(current.phases.map((phase) => [phase.id, phase]));
+  const tasks = new Map(current.tasks.map((task) => [task.id, task]));
+  const revised = buildReworkAmendedContent(current, revision, false);
+  return {
+    ...revised,
+    phases: revised.phases.map((phase) =>
+      withoutAbsent<AssignmentPhase>({ defaultModel: phases.get(phase.id)?.defaultModel, ...phase }),
+    ),
+    tasks: revised.tasks.map((task) => withoutAbsent<AssignmentTask>({ model: tasks.get(task.id)?.model, ...task })),
   };
 }
 
