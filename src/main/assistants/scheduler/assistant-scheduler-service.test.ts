@@ -255,6 +255,16 @@ test('a run that takes longer than its interval passes slots over, and the lates
   await scheduler.catchUp();
   await dispatched(2);
   expect(scheduler.listMissedRuns()).toEqual([]);
+
+  // Nor does what was due by times that hold no longer.
+  const { id } = await latest();
+  clock += HOUR;
+  await scheduler.catchUp();
+  clock += SECOND;
+  await manager.updateAssistant(assistantId, { schedule: daily });
+  await end(id);
+  await scheduler.catchUp();
+  expect([runs.length, scheduler.listMissedRuns()]).toMatchObject([2, [{ threadId: taskId, reason: 'at-work' }]]);
 });
 
 test('what the user asks in the thread of a run that is done holds up no later one', async () => {

@@ -192,9 +192,12 @@ export class AssistantSchedulerService {
   async runPendingMisses(): Promise<void> {
     if (!this.#with.isOwner()) return;
     await this.#with.missedRuns.load();
+    const clocks = new Map(this.#with.tasks.clocks().map((clock) => [clock.taskId, clock]));
     let dispatched = 0;
-    for (const { id, threadId, assistantId = '' } of this.listMissedRuns()) {
-      if (this.#with.assistants.getAssistant(assistantId)?.paused) continue;
+    for (const { id, threadId, dueAt } of this.listMissedRuns()) {
+      const clock = clocks.get(threadId);
+      // Paused, taken off the clock or given other times since: what is left of the old ones is the user's to run.
+      if (clock && !(clock.ready && clock.schedule && dueAt >= clock.anchor)) continue;
       try {
         if ((await this.#tasksAtWork()).has(threadId)) continue;
         if (await this.runMissed(id, 'caught-up')) dispatched += 1;
