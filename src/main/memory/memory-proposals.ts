@@ -30,7 +30,7 @@ export class MemoryProposals {
     await this.#queues.of(owners.projectId).update((queue) => {
       const now = Date.now();
       const live = queue.filter((each) => isLive(each, now));
-      proposal = live.find((each) => each.threadId === owners.threadId && isSameMemory(each, checked));
+      proposal = live.find((each) => isSameMemory(each, { ...checked, ...owners }));
       if (proposal) return undefined;
       if (live.length >= MEMORY_LIMITS.maxProposals)
         throw new Error(`Maximum ${MEMORY_LIMITS.maxProposals} pending proposals reached`);

@@ -1,4 +1,4 @@
-import { memoryScopeKey, validateMemoryScopes } from '../../lib/memory/memory-scopes.ts';
+import { memoryPlaceOf, memoryScopeKey, validateMemoryScopes } from '../../lib/memory/memory-scopes.ts';
 import { isModelKey } from '../../lib/providers/model-key.ts';
 import {
   MEMORY_CATEGORIES,
@@ -132,12 +132,17 @@ export function normalizeStoredProposal(value: unknown, now = Date.now()): Memor
   }
 }
 
-type Meaning = Pick<MemoryEntry, 'scopes' | 'content'>;
+type Meaning = Pick<MemoryEntry, 'scopes' | 'content' | keyof MemoryOwners>;
+
+/** What tells places of one kind apart that share a file or a queue. */
+const OWNERS = { scope: 'scopeBucketId', thread: 'threadId', routine: 'assistantId', task: 'threadId' } as const;
 
 /** For the same audience or place, in the same words. */
 export function isSameMemory(one: Meaning, other: Meaning): boolean {
+  const place = memoryPlaceOf(one.scopes);
   return (
     memoryScopeKey(one.scopes) === memoryScopeKey(other.scopes) &&
+    (place === undefined || place === 'project' || one[OWNERS[place]] === other[OWNERS[place]]) &&
     normalizeText(one.content) === normalizeText(other.content)
   );
 }

@@ -235,6 +235,16 @@ test('a proposal becomes an entry once, or lapses', async () => {
   expect(await proposals.getPendingProposals('shop')).toEqual([]);
   expect(JSON.parse(readFileSync(join(root, 'memory/projects/shop/memory-proposals.json'), 'utf8'))).toEqual([]);
   expect((await proposals.createProposal('Spaces', 'Use spaces.', place)).id).not.toBe(lapsing.id);
+
+  // Each scope has its own, though those of a project share a file.
+  const briefs = await Promise.all(
+    ['api', 'web'].map((scopeBucketId) =>
+      proposals.createProposal('Brief', 'Be brief.', { scopes: ['scope'], projectId: 'shop', scopeBucketId }),
+    ),
+  );
+  expect(briefs.map(({ scopeBucketId }) => scopeBucketId)).toEqual(['api', 'web']);
+  for (const { id, scopeBucketId } of briefs)
+    expect(await memory.approveProposal(id, 'shop')).toMatchObject({ scopeBucketId });
 });
 
 test('an export fills an empty memory with the same entries, and adds nothing the second time', async () => {
