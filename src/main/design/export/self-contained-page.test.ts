@@ -18,6 +18,8 @@ test('only what a page loads is put in, whatever else its attributes and drawing
   expect(await new SelfContainedPage(new BoundedFolder(root), 'index.html').render()).toBe(
     `<style>i { background: ${drawing}, url("${data}") }</style><img alt="a.png" data-src="b.png" src="${data}">`,
   );
-  writeFileSync(join(root, 'module.html'), `<script type="module">import { draw } from './draw.js'; draw()</script>`);
-  await expect(new SelfContainedPage(new BoundedFolder(root), 'module.html').render()).rejects.toThrow('ZIP export');
+  for (const script of [`import { draw } from './draw.js'; draw()`, `const { draw } = await import('./draw.js')`]) {
+    writeFileSync(join(root, 'module.html'), `<script type="module">${script}</script>`);
+    await expect(new SelfContainedPage(new BoundedFolder(root), 'module.html').render()).rejects.toThrow('ZIP export');
+  }
 });

@@ -9,7 +9,7 @@ const REMOTE = /^(?:https?:|\/\/|file:|javascript:)/i;
 /** A quoted reference, such as a drawing within the text, may hold parentheses. */
 const CSS_URL = /url\(\s*(?:"([^"]*)"|'([^']*)'|([^)]*))\s*\)/gi;
 /** In a module's own text. */
-const LOCAL_IMPORT = /(?:^|[;>])\s*import\b[^"';]*["']\.{0,2}\//m;
+const LOCAL_IMPORT = /(?:^|[;>])\s*import\b[^"';]*["']\.{0,2}\/|\bimport\(\s*["'`]\.{0,2}\//m;
 /** They need no file. */
 const INLINE = /^(?:data:|#)/;
 
