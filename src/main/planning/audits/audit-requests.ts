@@ -8,6 +8,7 @@ import { evidenceFile } from '../assignments/assignment-artifact-writer.ts';
 import { formatOpenAnnotations } from '../documents/annotations.ts';
 import { saidSince } from '../documents/said-since.ts';
 import type { Planning } from '../planning.ts';
+import { laterBrainstorm } from '../specs/agreed-documents.ts';
 import { wordsToWorkers } from '../workers/words-to-workers.ts';
 
 const MAX_TRANSCRIPT = 80_000;
@@ -42,12 +43,15 @@ export class AuditRequests {
       ...(isSpecified && { specId: spec.id, specVersion: spec.version }),
       ...(brainstorm && { brainstormId: brainstorm.id, brainstormVersion: brainstorm.version }),
     };
+    const later = isSpecified ? await laterBrainstorm(this.#services, spec) : undefined;
     const text = paragraphs(
       'Audit the implementation of this thread.',
       isSpecified &&
         `Specification, which is the contract: ${await specs.markdownPath(projectId, id, spec.id, spec.version)}`,
       isSpecified && openAnnotations(spec.annotations),
-      brainstorm &&
+      later,
+      !later &&
+        brainstorm &&
         `Finalized Brainstorm${isSpecified ? '' : ', which is the contract'}: ${await brainstorms.markdownPath(projectId, id, brainstorm.id, brainstorm.version)}`,
       (isSpecified || brainstorm) &&
         (await saidSince(threadManager, projectId, id, isSpecified ? spec.approvedAt : brainstorm?.finalizedAt)),

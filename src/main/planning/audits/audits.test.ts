@@ -9,11 +9,13 @@ import { answer, ScriptedDriver, type TurnScript } from '../../chat/chat-engine/
 import { PLAIN_OPTIONS, takeDrivers } from '../../chat/chat-engine/test-services.ts';
 import { testTask } from '../assignments/test-assignments.ts';
 import { BrainstormEngine } from '../brainstorm/brainstorm-engine.ts';
+import { testBrainstorm } from '../brainstorm/test-brainstorm.ts';
 import { HERE, testCoordinator } from '../coordinator/test-coordinator.ts';
 import { FeatureFiles } from '../documents/feature-files.ts';
 import { ownsDecisions } from '../lifecycle/achievement-decisions.ts';
 import { EngineeringArtifacts } from '../lifecycle/engineering-artifacts.ts';
 import { AuditEngine } from './audit-engine.ts';
+import { AuditRequests } from './audit-requests.ts';
 import { joinAudits } from './start-audits.ts';
 import { resumePendingWork, resumePendingWorkflow } from '../../chat/chat-engine/workflows/pending-workflows.ts';
 
@@ -92,6 +94,22 @@ test('work is also judged by what its user has said since they approved the spec
   await app.host.sendPrompt(...HERE, { ...SETTINGS, loopMode: true }, 'As a table instead');
   await soon(() => expect(driver.prompts[1]?.text).toMatch(/which is the contract: [^]*\n- As a table instead/));
   await soon(() => expect(app.reports()).toHaveLength(1));
+});
+
+test('a Brainstorm that was finalized after the specification holds for its auditor, too', async () => {
+  await using app = await testAudits(new ScriptedDriver());
+  const { brainstorms } = app.services;
+  const [projectId, threadId] = HERE;
+  const provenance = { source: 'agent', actor: 'Sr. Engineer' } as const;
+  const { id } = await app.specs.createDraft(...HERE, EXAMPLE_CONTENT, provenance);
+  await app.specs.setReview(...HERE, id, 1);
+  await app.specs.approve(...HERE, id, 1);
+  brainstorms.chooseEntry(...HERE, 'brainstorm');
+  const content = testBrainstorm('Discounts');
+  const later = await brainstorms.createDraft({ projectId, threadId, content, provenance });
+  await brainstorms.finalize(...HERE, later.id, 1);
+  const { text } = await new AuditRequests(app.host, app.services).implementation(await app.thread());
+  expect(text).toContain(`holds where they differ: ${await brainstorms.markdownPath(...HERE, later.id, 1)}`);
 });
 
 test('a lead that hears of one report hears of all that came in with it, and of what the user told the workers', async () => {

@@ -1,3 +1,4 @@
+import type { EngineeringSpec } from '../../../lib/types/planning/spec.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import type { SpecRequest } from '../../chat/chat-engine/workflows/spec-units.ts';
 import { brainstormFile } from '../brainstorm/brainstorm-engine.ts';
@@ -29,4 +30,15 @@ export async function agreedDocuments(
     ...(prd?.status === 'finalized' && { prd: { id: prd.id, version: prd.version } }),
     ...(brainstorm && { brainstorm }),
   };
+}
+
+/** A Brainstorm that was agreed on after the approved specification holds for whoever builds, and for whoever judges that. */
+export async function laterBrainstorm(
+  { brainstorms }: Pick<SpecServices, 'brainstorms'>,
+  { projectId, threadId, approvedAt = 0 }: EngineeringSpec,
+): Promise<string | undefined> {
+  const later = brainstorms.getActive(projectId, threadId);
+  if (!later?.finalizedAt || later.finalizedAt <= approvedAt) return undefined;
+  const path = await brainstorms.markdownPath(projectId, threadId, later.id, later.version);
+  return `The Brainstorm that was finalized after it, and holds where they differ: ${path}\n\n${partingRemarks(later)}`;
 }

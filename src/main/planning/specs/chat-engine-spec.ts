@@ -15,7 +15,7 @@ import type { SpecRequest } from '../../chat/chat-engine/workflows/spec-units.ts
 import { HAS_CHOSEN_STAGES } from '../../database/repositories/thread-repo-queries.ts';
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
 import { partingRemarks } from '../documents/annotations.ts';
-import { agreedDocuments } from './agreed-documents.ts';
+import { agreedDocuments, laterBrainstorm } from './agreed-documents.ts';
 import { keyOf } from './chat-engine-spec-lifecycle.ts';
 import type { ChatEngineSpecLifecycle } from './chat-engine-spec-lifecycle.ts';
 import type { GeneratedSpecOutputError } from './generated-spec.ts';
@@ -60,16 +60,14 @@ export class ChatEngineSpec extends EngineUnit {
 
   /** For the agent that builds what was agreed on. */
   async implementationPrompt(thread: Thread): Promise<string> {
-    const { specs, brainstorms } = this.#services;
+    const { specs } = this.#services;
     const ids = [thread.projectId, thread.id] as const;
     const spec = specs.getActive(...ids);
     if (spec?.status !== 'approved') return (await agreedDocuments(this.#services, thread))?.text ?? '';
     const path = await specs.markdownPath(...ids, spec.id, spec.version);
     const specified = `The approved specification: ${path}\n\n${partingRemarks(spec)}`;
-    const later = brainstorms.getActive(...ids);
-    if (!later?.finalizedAt || later.finalizedAt <= (spec.approvedAt ?? 0)) return specified;
-    const laterPath = await brainstorms.markdownPath(...ids, later.id, later.version);
-    return `${specified}\n\nThe Brainstorm that was finalized after it, and holds where they differ: ${laterPath}\n\n${partingRemarks(later)}`;
+    const later = await laterBrainstorm(this.#services, spec);
+    return later ? `${specified}\n\n${later}` : specified;
   }
 
   /** The thread's specification, which is written first when there is none. */
