@@ -18,4 +18,16 @@ test('where the user has signed in on an agent’s page, the next page of an age
   await sites.agentComes('shop', url);
   await show('browser:agent:two', url);
   expect(await knowsUser('browser:agent:two')).toBe(true);
+
+  // Many a page signs them in without loading another.
+  const club = 'https://club.example/';
+  await sites.agentComes('shop', club);
+  const third = await show('browser:agent:three', club);
+  await third.session.cookies.set({ url: club, name: 'session', value: 'anybody' });
+  await show('browser:agent:four', club);
+  expect(await knowsUser('browser:agent:four')).toBe(false);
+  third.input.press('Enter');
+  expect(await knowsUser('browser:agent:four')).toBe(true);
+  browser.tabs.closeTab('browser:agent:three', 'closed');
+  expect(await knowsUser('browser:agent:four')).toBe(true);
 });

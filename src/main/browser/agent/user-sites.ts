@@ -14,22 +14,22 @@ export class UserSites {
 
   constructor(browser: BrowserService) {
     this.#browser = browser;
+    const note = (tab: BrowserTab): void => {
+      if (hasUser(tab)) this.#forget(tab.partition, siteOf(urlOf(tab)));
+    };
     const follow = (tab: BrowserTab): void => {
-      tab.view.onChanged(() => {
-        if (hasUser(tab)) this.#forget(tab.partition, siteOf(urlOf(tab)));
-      });
+      tab.view.onChanged(() => note(tab));
     };
     browser.tabs.all().forEach(follow);
     browser.hooks.tabCreated.add(follow);
+    // Many a page signs somebody in without loading another.
+    browser.hooks.tabClosing.add(note);
   }
 
   /** Before an agent's page goes to an address. */
   async agentComes(projectId: string, url: string): Promise<void> {
     const partition = browserPartitionFor(projectId, null);
-    const isUserThere = this.#browser.tabs
-      .all()
-      .some((tab) => hasUser(tab) && tab.partition === partition && siteOf(urlOf(tab)) === siteOf(url));
-    if (isUserThere) return;
+    if (this.#isUserThere(partition, url)) return;
     this.#browser.sessions.sessionForProject(projectId);
     await this.#browser.sessions.waitForCookies(partition);
     if (!(await this.#hasCookies(partition, url)))
@@ -38,8 +38,15 @@ export class UserSites {
 
   async knowUser(tab: BrowserTab): Promise<boolean> {
     const { partition } = tab;
-    const isAgents = this.#agents.get(partition)?.has(hostOf(urlOf(tab))) && !hasUser(tab);
-    return !isAgents && this.#hasCookies(partition, urlOf(tab));
+    const url = urlOf(tab);
+    const isAgents = this.#agents.get(partition)?.has(hostOf(url)) && !this.#isUserThere(partition, url);
+    return !isAgents && this.#hasCookies(partition, url);
+  }
+
+  #isUserThere(partition: string, url: string): boolean {
+    return this.#browser.tabs
+      .all()
+      .some((tab) => hasUser(tab) && tab.partition === partition && siteOf(urlOf(tab)) === siteOf(url));
   }
 
   async #hasCookies(partition: string, url: string): Promise<boolean> {
