@@ -62,6 +62,8 @@ export class Journal {
   /** Made by the person, who has not deleted them. */
   threads: string[] = [];
   files: { path: string; text: string }[] = [];
+  /** Words of messages that nobody has sent yet, and whether there was time and room to save them. */
+  begun: { word: string; threadId: string; isSaved: boolean }[] = [];
   /** By the thread or the sticky note that they stand on. */
   notes: { id: string; body: string }[] = [];
   /** What was said by now, and the app that still records. */
@@ -132,6 +134,7 @@ export class Journal {
     // What is meant for the other agent waits for the turn's end, also of one that asks.
     const isForOther = isUnderWay(status) && settingsOfTurn(thread)?.harnessId !== settings?.harnessId;
     const steered = isThreadBusyStatus(status) || isForOther;
+    this.begun = this.begun.filter(({ word }) => !words.includes(word));
     const sent = words.map((word) => ({ word, threadId, at, from, steered, isTwice: isTwice(word), ...more }));
     this.sent = [...this.sent.filter(({ word }) => !words.includes(word)), ...sent];
   }
@@ -198,6 +201,7 @@ export class Journal {
     this.threads = this.threads.filter((id) => !ids.has(id));
     this.notes = this.notes.filter(({ id }) => !ids.has(id));
     this.sent = this.sent.filter(({ threadId }) => !ids.has(threadId));
+    this.begun = this.begun.filter(({ threadId }) => !ids.has(threadId));
   }
 
   /** A message that no agent took before its app ended has left all as it was. */

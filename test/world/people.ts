@@ -21,7 +21,7 @@ import { NOTE_DEEDS } from './notes.ts';
 import { PAWN_DEEDS } from './pawns.ts';
 import { RECORDING_DEEDS } from './recordings.ts';
 import { SERVER_DEEDS } from './servers.ts';
-import { noteEarlier, replace, send, shownOf } from './sending.ts';
+import { beginMessage, noteEarlier, replace, send, shownOf } from './sending.ts';
 import { AGENTS, type World } from './world.ts';
 
 const NIGHT_MS = 10 * 3_600_000;
@@ -58,6 +58,7 @@ export const DEEDS = {
     void send(world, pick, thread);
   }),
   'sends another at once': inOpenThread(6, (world, pick, thread) => void send(world, pick, thread)),
+  'begins a message': toAnyThread(3, (world, _pick, thread) => beginMessage(world, thread)),
   'leaves a message for the next turn': inOpenThread(3, (world, pick, thread) => {
     if (isThreadBusyStatus(thread.status)) void send(world, pick, thread, {}, true);
   }),

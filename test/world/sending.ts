@@ -32,6 +32,21 @@ export async function send(
   await (draft.replaces ? replace(world, thread, draft.replaces, leave) : leave());
 }
 
+/** Saved within a second, or where the disk was full a few later. */
+const SAVED_MS = 7_000;
+
+/** The person begins a message, and turns to something else. */
+export async function beginMessage({ workspace }: World, thread: Thread): Promise<void> {
+  workspace.navigation.openThread(thread.id);
+  await computer.play(30);
+  const { journal, disk } = computer;
+  const begun = { word: journal.nextWord(), threadId: thread.id, isSaved: false };
+  journal.begun.push(begun);
+  const draft = workspace.drafts.of(thread).get();
+  workspace.drafts.change(thread, { ...draft, text: [draft.text, `And ${begun.word}`].filter(Boolean).join('\n') });
+  setTimeout(() => (begun.isSaved ||= !disk.isFull), SAVED_MS);
+}
+
 /** The person has an agent do this. */
 export const toldTo = (weight: number, errand: Errand) =>
   toAnyThread(weight, async (world, _pick, thread) => {

@@ -105,6 +105,14 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
     }
   },
 
+  async *'what was begun stands in the composer'(world) {
+    for (const { word, threadId, isSaved } of computer.journal.begun) {
+      const thread = world.workspace.threads.get(threadId);
+      if (thread && isSaved && (await isLost(world, thread, word)))
+        yield `${word} is not in the composer of ${nameOf(thread)}`;
+    }
+  },
+
   *'messages are read in their order'() {
     const { sent, heard } = computer.journal;
     const placeOf = ({ word, from }: (typeof sent)[number]) =>

@@ -336,6 +336,7 @@ export class World {
     this.#state.mainWindow?.close();
     for (let waited = 0; this.#shell.exitCode === undefined && waited < 60_000; waited += 20) await computer.play(20);
     if (this.#shell.exitCode === undefined) throw new Error('The app does not quit.');
+    for (const begun of computer.journal.begun) begun.isSaved ||= !computer.disk.isFull;
   }
 
   /** Nothing works any more, but for what waits for the person or for much later. */
