@@ -2,10 +2,11 @@ import { createHash } from 'node:crypto';
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { slugOf } from '../../../lib/slug.ts';
+import { processExists } from '../../base/process-exists.ts';
 import type { AuthoredWorkPlacement } from '../../design/roots/work-places.ts';
 
 const EXPORTS_FOLDER = '.tdl/work/video-exports';
-/** Holds what an export is put together from. */
+/** Holds what an export is put together from. Behind it stands the process that makes the export. */
 const WORK_PREFIX = '.export-';
 
 /** Outside the composition, whose history and preview would else take every export in. Relative to its checkout. */
@@ -19,7 +20,7 @@ export function videoExportFile(placement: AuthoredWorkPlacement): string {
 }
 
 export function workFolderName(jobId: string): string {
-  return `${WORK_PREFIX}${jobId}`;
+  return `${WORK_PREFIX}${process.pid}.${jobId}`;
 }
 
 export async function findExport(placement: AuthoredWorkPlacement): Promise<string | null> {
@@ -28,12 +29,17 @@ export async function findExport(placement: AuthoredWorkPlacement): Promise<stri
   return info?.isFile() ? join(file) : null;
 }
 
-/** An app that was killed has left them. One export runs at a time, and none may be running now. */
+/** An app that was killed has left them. Each instance makes one export at a time, and this one may make none now. */
 export async function removeAbandonedExports(folder: string, isIdle: () => boolean = () => true): Promise<void> {
   const names = await readdir(folder).catch(() => []);
   if (!isIdle()) return;
-  const abandoned = names.filter((name) => name.startsWith(WORK_PREFIX));
+  const abandoned = names.filter((name) => name.startsWith(WORK_PREFIX) && !isMadeElsewhere(name));
   await Promise.all(abandoned.map((name) => rm(join(folder, name), { recursive: true, force: true })));
+}
+
+function isMadeElsewhere(name: string): boolean {
+  const pid = Number(name.slice(WORK_PREFIX.length).split('.')[0]);
+  return pid !== process.pid && processExists(pid);
 }
 
 function exportNameOf(directory: string): string {

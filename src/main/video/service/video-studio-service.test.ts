@@ -1,10 +1,11 @@
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { VideoStudioDocument } from '../../../lib/types/video.ts';
 import { newVideoEditClip } from '../../../lib/video/edit-model.ts';
 import { OUTDATED_FILM, validateVideoStudio } from '../../../lib/video/studio-document.ts';
+import { exportFolderOf, workFolderName } from '../jobs/export-files.ts';
 import type { Video } from '../video.ts';
 import { VideoStudioService } from './video-studio-service.ts';
 
@@ -60,4 +61,14 @@ it('lets one of two saves win, and keeps a film that has lost a file in the hand
   expect(cut).toMatchObject({ document: { edit: { clips: [] } }, manifest: { audioPolicy: 'silent' } });
   const unknown = { ...edit, assets: [sound, { ...sound, id: 'b', source: 'b.wav' }] };
   await expect(save(validateVideoStudio({ edit: unknown }), cut.revision)).rejects.toThrow('"b.wav" does not exist.');
+});
+
+it('clears away exports that were cut off, and leaves one that another instance is making', async () => {
+  const { placement } = await service.folder(owner, 'film');
+  const exports = join(root, exportFolderOf(placement));
+  const own = workFolderName('a');
+  const theirs = own.replace(`${process.pid}`, `${process.ppid}`);
+  for (const name of [own, theirs]) await mkdir(join(exports, name), { recursive: true });
+  expect(await service.latestExport(owner, 'film')).toBeNull();
+  expect(await readdir(exports)).toEqual([theirs]);
 });
