@@ -30,10 +30,10 @@ test('texts outlive the app until they are needed no longer, also beside a damag
 
   // What was typed in another instance goes with its thread, too.
   const elsewhere = new KeptTextFiles(other, toasts);
-  elsewhere.keep({ 'plan t1': 'Theirs', 'plan t10': 'Theirs' });
+  elsewhere.keep({ 'plan t1': 'Theirs', 'plan t10': 'Theirs', 'unsaved-text/p t1 /docs/b.md': 'Theirs' });
   await elsewhere.flush();
   after.keep({ 'p/../a.txt': null, 'note t1': 'Mine', 'unsaved-text/p t1 /docs/a.md': 'Mine' });
-  expect(await after.unsavedFilesOf('t1')).toEqual(['docs/a.md']);
+  expect(await after.unsavedFilesOf('t1')).toEqual(['docs/a.md', 'docs/b.md']);
   after.forgetOf('t1');
   expect(await after.read()).toEqual({ b: 'two' });
   expect(await elsewhere.read()).toEqual({ 'plan t10': 'Theirs' });

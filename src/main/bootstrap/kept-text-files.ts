@@ -72,9 +72,12 @@ export class KeptTextFiles {
       return Object.fromEntries([...now].flatMap(([key, text]) => (text === null ? [] : [[key, text]])));
     });
 
-  /** What would go with a scope, say. */
-  readonly unsavedFilesOf = async (id: string): Promise<string[]> =>
-    unsavedPathsFor(id, Object.keys(await this.read()));
+  /** What would go with a scope, say, whichever instance's window it was typed in. */
+  readonly unsavedFilesOf = async (id: string): Promise<string[]> => {
+    const elsewhere = await readTexts(this.#everywhere.filter((folder) => folder !== this.#folder));
+    const keys = new Set([...Object.keys(await this.read()), ...elsewhere.map(({ key }) => key)]);
+    return unsavedPathsFor(id, [...keys]);
+  };
 
   readonly flush = (): Promise<void> => this.#turns.run('', () => this.#write());
 
