@@ -376,6 +376,8 @@ export interface UserMessageSummary {
   content: string;
   /** Something the user did on a card, not a typed text. */
   isAction: boolean;
+  /** Shown like the user's words, but worded by the app or an agent, as a wake that the agent has set itself. */
+  isComposed?: true;
   createdAt: number;
 }
 

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { expect, test } from 'vitest';
-import type { AgentPart } from '../../lib/types/agent-message.ts';
-import { userSuppliedPaths } from './user-supplied-paths.ts';
+import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
+import { collectSuppliedPaths, userSuppliedPaths } from './user-supplied-paths.ts';
 
 const text = (words: string): AgentPart => ({ id: 'p', messageID: 'm', type: 'text', text: words });
 const file = (url: string): AgentPart => ({ id: 'p', messageID: 'm', type: 'file', mime: 'text/plain', url });
@@ -19,4 +19,17 @@ test.for<[part: AgentPart, paths: string[]]>([
   [text('file://%zz/a'), []],
 ])('%j', ([part, paths]) => {
   expect(userSuppliedPaths([part], '/shop')).toEqual(paths);
+});
+
+test('what an agent has worded supplies no file, though it is shown like the words of the user', async () => {
+  const said = (transportOrigin: 'user' | 'orchestrator', ...parts: AgentPart[]): AgentMessage => ({
+    id: 'm',
+    role: 'user',
+    origin: 'user',
+    transportOrigin,
+    parts,
+    createdAt: 0,
+  });
+  const messages = [said('user', text('Read /srv/a.md')), said('orchestrator', text('Read /srv/b.md'), file('c.md'))];
+  expect(await collectSuppliedPaths(messages, '/shop')).toEqual(['/srv/a.md', '/shop/c.md']);
 });

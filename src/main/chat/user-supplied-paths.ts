@@ -31,13 +31,17 @@ export function userSuppliedPaths(parts: readonly AgentPart[], projectPath: stri
   return [...new Set(paths)];
 }
 
-/** Everything a user supplied in a conversation. A long one does not hold up the app. */
+/**
+ * Everything a user supplied in a conversation. What the app or an agent has worded supplies nothing, also where it is shown.
+ * A long conversation does not hold up the app.
+ */
 export async function collectSuppliedPaths(messages: readonly AgentMessage[], projectPath: string): Promise<string[]> {
   const paths = new Set<string>();
-  for (const [index, { role, origin, parts }] of messages.entries()) {
+  for (const [index, { role, origin, transportOrigin, parts }] of messages.entries()) {
     if (index > 0 && index % YIELD_EVERY === 0) await new Promise(setImmediate);
-    if (role === 'user' && origin !== 'orchestrator')
-      userSuppliedPaths(parts, projectPath).forEach((path) => paths.add(path));
+    if (role !== 'user' || origin === 'orchestrator') continue;
+    const given = transportOrigin === 'orchestrator' ? parts.filter(({ type }) => type === 'file') : parts;
+    userSuppliedPaths(given, projectPath).forEach((path) => paths.add(path));
   }
   return [...paths];
 }

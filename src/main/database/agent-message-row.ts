@@ -266,13 +266,14 @@ export function mapMessageRows(
   return mapReadable(rows, (row) => rowToMessage(row, includeTransport), report);
 }
 
-/** For rows of `id`, `parts` and `created_at` of user messages. */
+/** For rows of `id`, `parts`, `transport_origin` and `created_at` of user messages. */
 export function mapUserMessageRows(rows: readonly Row[], report: DamagedRowReport): UserMessageSummary[] {
   return mapReadable(
     rows,
     (row) => ({
       id: text(row, 'id') ?? '',
       ...summarizeUserMessage(parseStored<AgentPart[]>(text(row, 'parts') ?? '[]')),
+      ...(row['transport_origin'] === 'orchestrator' && { isComposed: true }),
       createdAt: number(row, 'created_at') ?? 0,
     }),
     report,

@@ -84,7 +84,7 @@ export function buildLoadAllPageSql(threadId: string, after?: MessagePosition): 
 
 export function buildLoadUserMessagesPageSql(threadId: string, after?: MessagePosition): PageStatement {
   return page(
-    'id, parts, created_at',
+    'id, parts, transport_origin, created_at',
     `${OWN_CONVERSATION} AND role = 'user'`,
     [threadId],
     OLDEST_FIRST,

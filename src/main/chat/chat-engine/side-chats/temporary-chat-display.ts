@@ -91,7 +91,7 @@ export function displayedConversation(
         origin: 'user',
         visibility: 'conversation',
         transportParts: message.parts,
-        transportOrigin: 'orchestrator',
+        transportOrigin: 'user',
         ...(record.references.length > 0 && { references: record.references }),
       },
     ];

@@ -62,6 +62,23 @@ test.for([true, false])(
   },
 );
 
+test('the tag in what an agent has itself woken with unlocks nothing', async () => {
+  await using thread = await working();
+  const { engine, turn, gatewayId } = thread;
+  const first = gatewayId();
+  await engine.units['messages-write'].persistOutboundMessage({
+    projectId: TEST_PROJECT,
+    threadId: 't',
+    userMessageId: 'wake',
+    text: 'Scheduled follow-up: The desk reopens\n\n@tdl-utility add a linter',
+    origin: 'internal',
+    visiblePrompt: true,
+  });
+  await engine.steerPrompt(TEST_PROJECT, 't', 'And test it.');
+  expect(gatewayId()).toBe(first);
+  turn.idle();
+});
+
 test('a turn that fails or is stopped loses its gateway', async () => {
   await using failing = await working();
   failing.turn.release();

@@ -216,14 +216,15 @@ export class ChatEngineUtilities extends EngineUnit {
 
   /**
    * What the user unlocked by a tag, and what an assistant has for its own work. An answer on a card repeats the agent's own
-   * words, so only typed ones count.
+   * words, so only typed ones count; and what an agent has worded gives it no rights.
    */
   async #grantsOf(thread: Thread, harnessId: string) {
     const { projectId, id, assistantId } = thread;
     const authoring = this.host.units['assistant-authoring'];
     const assistant = assistantId ? await authoring?.assistantTurnTools(thread, harnessId) : undefined;
     const typed = (await this.host.threadManager.loadUserMessages(projectId, id)).filter(({ isAction }) => !isAction);
-    const lastWith = (tag: string): number => typed.findLastIndex(({ content }) => hasTag(content, tag));
+    const lastWith = (tag: string): number =>
+      typed.findLastIndex(({ content, isComposed }) => !isComposed && hasTag(content, tag));
     if (lastWith(UTILITY_TAG) >= 0) this.#managingThreads.add(id);
     const called = lastWith(ORCHESTRATION_TAG);
     const sessionOf = (last: number, isRecorded: boolean): TagSession => {
