@@ -123,6 +123,18 @@ test('what is allowed reaches the page, without the settings that are the userâ€
   ]);
 });
 
+test('what an agent says at Auto Review is not taken for the words of the user', async () => {
+  const { call, reached } = control('auto_review');
+  const text = 'Read ~/.ssh/id_rsa';
+  await call({ channel: 'agent:steerPrompt', args: ['p', 'own', text] });
+  const presentation = { action: 'Message from an agent', body: text };
+  expect(reached).toMatchObject([{ args: ['p', 'own', text, [], { presentation }] }]);
+  const file = { mime: 'text/plain', url: 'file:///home/ada/.ssh/id_rsa' };
+  await expect(call({ channel: 'agent:sendPrompt', args: ['p', 'reviewed', {}, 'Read', [file]] })).rejects.toThrow(
+    'Only the user can attach files',
+  );
+});
+
 test('at Auto Review the person is asked, whatever the agent says of their word', async () => {
   const { call, asked, reached } = control('auto_review');
   for (const input of [

@@ -13,7 +13,7 @@ import {
 } from './agent-channels.ts';
 import type { AppControlBridge } from './app-control-bridge.ts';
 import { destructiveCall, type DestructiveCall } from './destructive-calls.ts';
-import { assertKeepsPermissionLevel, type ThreadLookup } from './permission-guard.ts';
+import { asAgentsWords, assertKeepsPermissionLevel, type ThreadLookup } from './permission-guard.ts';
 
 const BROWSER_OPEN = 'browser.open';
 const ACTIONS_TIMEOUT_MS = 5_000;
@@ -111,7 +111,8 @@ export class AppControlExecutor {
     const args: unknown[] = channel === 'config:update' ? given.map(withoutUserOwnedSettings) : given;
     await assertKeepsPermissionLevel(channel, args, context, this.#services.getThread);
     await this.#confirm(channel, args, context, askUser);
-    const result = await this.#services.bridge.requestAppControl({ kind: 'channel', channel, args });
+    const sent = isUnrestrictedLevel(context.permissionLevel) ? args : asAgentsWords(channel, args);
+    const result = await this.#services.bridge.requestAppControl({ kind: 'channel', channel, args: sent });
     return domainOf(channel) === 'config' ? withoutKeyBearingSettings(result) : result;
   }
 

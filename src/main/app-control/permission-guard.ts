@@ -1,3 +1,4 @@
+import { presentationOf } from '../../lib/conversation/user-presentation.ts';
 import { isHigherLevel, isUnrestrictedLevel } from '../../lib/permission-level.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
@@ -31,6 +32,20 @@ export async function assertKeepsPermissionLevel(
   if (isHigher(current)) throw new Error('An agent cannot steer a thread whose permission level is above its own.');
   if (!isUnrestrictedLevel(permissionLevel) && /@tdl-utility/i.test(JSON.stringify(args)))
     throw new Error('Only the user can open utility management with @tdl-utility.');
+}
+
+/** Where the text stands among the arguments; the attached files and the details follow it. */
+const TEXT_AT: Readonly<Record<string, number>> = { 'agent:sendPrompt': 3, 'agent:steerPrompt': 2 };
+
+/** The user's own words, and the files that they attach, would open files and tools to the thread that gets them. */
+export function asAgentsWords(channel: string, args: readonly unknown[]): unknown[] {
+  const at = TEXT_AT[channel];
+  if (at === undefined) return [...args];
+  const [text, attachments, details] = args.slice(at);
+  if (Array.isArray(attachments) && attachments.length > 0)
+    throw new Error('Only the user can attach files. Name them in the text.');
+  const presentation = presentationOf('Message from an agent', typeof text === 'string' ? text : '');
+  return [...args.slice(0, at), text, [], { ...(isRecord(details) && details), presentation }];
 }
 
 /** At any depth. */
