@@ -447,6 +447,7 @@ export function createServices({
     scopeManager,
     scopeWorktrees,
     scopeConfirmations,
+    projectTrust,
     localDownloads,
     openWith,
     repositoryService,

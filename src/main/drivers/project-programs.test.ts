@@ -1,5 +1,15 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, chmodSync, cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -178,6 +188,30 @@ test("an agent's git works without what a repository names, until the user allow
   expect(ran()).toEqual(expect.arrayContaining(['alias', 'command']));
   await programs.allowAlways('project', unpacked, 'all');
   expect(await programs.unallowedOfGit(unpacked)).toEqual([]);
+});
+
+test('what was decided of a project goes with its folder, and holds for nothing in the former one', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  vi.stubEnv('RERORUV_CONFIG_ROOT', at('app'));
+  const programs = new ProjectPrograms(new StorageEngine({ root: at('app') }));
+  const [unpacked, moved] = [at('unpacked'), at('moved')];
+  repo.commit('First', { 'a.txt': 'one\n' });
+  repo.hook('pre-commit', 'exit 1');
+  cpSync(repo.path, unpacked, { recursive: true });
+  const hook = [{ command: 'pre-commit' }];
+  const found = await programs.unallowedOfGit(unpacked);
+  expect(found).toMatchObject(hook);
+  await programs.letGitRun(unpacked, found, false);
+  // Git has worked there, but without the hook.
+  repo.git('-C', unpacked, 'update-index', '--refresh');
+
+  renameSync(unpacked, moved);
+  await programs.followProject(unpacked, moved);
+  expect(await programs.unallowedOfGit(moved)).toMatchObject(hook);
+  await programs.allowAlways('project', moved, 'all');
+  await programs.followProject(moved, unpacked);
+  expect([await programs.isTrusted(unpacked), await programs.isTrusted(moved)]).toEqual([true, false]);
 });
 
 test('a repository neither hides what it starts nor reaches into a folder of somebody else', async () => {

@@ -8,7 +8,7 @@ import type { ProjectProgram } from '../../lib/types/permission.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { recordOf, textsIn } from '../../lib/wire-readers.ts';
 import { mayBeInRepository } from '../git/git-folder.ts';
-import { areProgramsHeld, holdPrograms, releasePrograms } from '../git/held-programs.ts';
+import { areProgramsHeld, holdPrograms, moveHeldPrograms, releasePrograms } from '../git/held-programs.ts';
 import {
   hasWorkedHere,
   isUnread,
@@ -169,11 +169,33 @@ export class ProjectPrograms {
     });
   }
 
-  /** Other files may come to lie in the folder of a project that is deleted. */
-  async forgetProject(projectPath: string): Promise<void> {
+  /** What was decided of a project goes with its folder: other files may come to lie in the former one. */
+  async followProject(from: string, to: string): Promise<void> {
+    this.#forgetTurns(from);
+    await moveHeldPrograms(from, to);
+    const moved = (record: Record<string, unknown>) =>
+      Object.fromEntries(
+        Object.entries(record).map(([key, value]) => [
+          folderIn(key) === from ? key.slice(0, -from.length) + to : key,
+          value === from ? to : value,
+        ]),
+      );
+    await this.#allowed.update((allowed) => ({
+      ...moved(allowed),
+      ...(CHECKOUTS in allowed && { [CHECKOUTS]: moved(checkoutsIn(allowed)) }),
+      ...(FORBIDDEN in allowed && { [FORBIDDEN]: moved(forbiddenIn(allowed)) }),
+    }));
+  }
+
+  #forgetTurns(projectPath: string): void {
     for (const key of ProjectPrograms.#unrestricted)
       if (folderIn(key) === projectPath) ProjectPrograms.#unrestricted.delete(key);
     ProjectPrograms.#gitIsFree.delete(projectPath);
+  }
+
+  /** Other files may come to lie in the folder of a project that is deleted. */
+  async forgetProject(projectPath: string): Promise<void> {
+    this.#forgetTurns(projectPath);
     await releasePrograms(projectPath);
     const others = (record: Record<string, unknown>) =>
       Object.fromEntries(Object.entries(record).filter(([key]) => folderIn(key) !== projectPath));

@@ -9,13 +9,13 @@ type ProgramsRequest = [project: AskedProject, programs: readonly ProjectProgram
 
 /** Asks outside of any thread whether what a project's own files name may run. A yes holds for good. */
 export class ProjectTrust {
-  readonly #programs: Pick<ProjectPrograms, 'isTrusted' | 'allowAlways'>;
+  readonly #programs: Pick<ProjectPrograms, 'isTrusted' | 'allowAlways' | 'followProject'>;
   readonly #ask: (...request: ProgramsRequest) => Promise<boolean>;
   /** By folder: whoever waits for the same answer shares the question. */
   readonly #asked = new Map<string, Promise<boolean>>();
 
   constructor(
-    programs: Pick<ProjectPrograms, 'isTrusted' | 'allowAlways'>,
+    programs: Pick<ProjectPrograms, 'isTrusted' | 'allowAlways' | 'followProject'>,
     ask: (...request: ProgramsRequest) => Promise<boolean>,
   ) {
     this.#programs = programs;
@@ -24,6 +24,10 @@ export class ProjectTrust {
 
   isGiven(projectPath: string): Promise<boolean> {
     return this.#programs.isTrusted(projectPath);
+  }
+
+  followProject(from: string, to: string): Promise<void> {
+    return this.#programs.followProject(from, to);
   }
 
   async request(...request: ProgramsRequest): Promise<boolean> {

@@ -67,6 +67,12 @@ export function releasePrograms(projectPath: string): Promise<void> {
   return rm(folderOf(projectPath), { recursive: true, force: true });
 }
 
+/** Whoever asks about the repositories there next knows that their programs have never run. */
+export async function moveHeldPrograms(from: string, to: string): Promise<void> {
+  if (await areProgramsHeld(from)) await mkdir(folderOf(to), { recursive: true, mode: 0o700 });
+  await releasePrograms(from);
+}
+
 export function areProgramsHeld(projectPath: string): Promise<boolean> {
   return pathIsAccessible(folderOf(projectPath));
 }

@@ -102,6 +102,7 @@ async function start(databasePath = ':memory:') {
           if (isManagedScopeRoot(root)) scopeManager.detachManagedRoot(projectId, id);
       },
     },
+    projectTrust: { followProject: async (...moved: string[]) => void followed.push(moved) },
     database,
     openWith: new OpenWithService(),
     work: { list: async () => work },
@@ -260,7 +261,13 @@ test('a project whose folder was moved is missed, and found where it lies now', 
   expect(app.followed).toEqual([]);
   app.work.length = 0;
   expect(await app.invoke('project:update', id, { path: moved })).toMatchObject({ path: moved });
-  expect([await app.invoke('project:listMissing'), app.followed]).toEqual([[], [[id, path]]]);
+  expect([await app.invoke('project:listMissing'), app.followed]).toEqual([
+    [],
+    [
+      [path, moved],
+      [id, path],
+    ],
+  ]);
 });
 
 test('deleting a project can erase its folder, and refuses before it has erased anything', async () => {

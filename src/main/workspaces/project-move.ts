@@ -1,4 +1,5 @@
 import type { Project, UpdateProjectInput } from '../../lib/types/project.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { placeRefusal } from '../../lib/workspace/work-words.ts';
 import { moveProjectRows } from '../database/moved-project.ts';
 import { type ProjectWork, workInProject } from './work-in-project.ts';
@@ -9,16 +10,17 @@ export interface ProjectMoveServices extends ProjectWork {
     updateProject(projectId: string, input: UpdateProjectInput): Promise<Project>;
   };
   scopeWorktrees: { followProject(projectId: string, from: string): Promise<void> };
+  projectTrust: { followProject(from: string, to: string): Promise<void> };
   database: Parameters<typeof moveProjectRows>[0];
 }
 
-/** The project's folder lies elsewhere now: its work trees, its threads and what they hold follow. */
+/** The project's folder lies elsewhere now: its work trees, its threads, what they hold and what was allowed follow. */
 export async function moveProject(
   services: ProjectMoveServices,
   before: Project,
   input: UpdateProjectInput & { path: string },
 ): Promise<Project> {
-  const { projectManager, scopeWorktrees, database } = services;
+  const { projectManager, scopeWorktrees, projectTrust, database } = services;
   const { id, path: from } = before;
   // A turn that waits would go on where the folder was.
   const work = await workInProject(services, id, ({ workingDirectory }) => workingDirectory === from);
@@ -27,6 +29,7 @@ export async function moveProject(
   await projectManager.checkNewFolder({ ...before, path: input.path });
   await moveProjectRows(database, id, from, input.path);
   const project = await projectManager.updateProject(id, input);
+  if (hasFolderHere(before)) await projectTrust.followProject(from, input.path);
   await scopeWorktrees.followProject(id, from);
   return project;
 }
