@@ -1,8 +1,5 @@
-import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { isRecord } from '../../lib/validation.ts';
-import type { StorageEngine } from '../storage/storage-engine.ts';
-
-const CONFIG_PATH = 'utilities/computer-use.json';
+import { JsonStore, type JsonStoreStorage } from '../storage/json-store.ts';
 
 interface CuaBridgeConfig {
   enabled: boolean;
@@ -11,43 +8,33 @@ interface CuaBridgeConfig {
   permissionCheckedAt?: number;
 }
 
-/** Read once; afterwards what is in memory counts. */
+/** Read anew each time: what the user switches off in one instance is off in all of them. */
 export class ComputerUseSettings {
-  readonly #storage: Pick<StorageEngine, 'read' | 'write'>;
-  readonly #writes = new KeyedQueue();
-  #config: Promise<CuaBridgeConfig> | undefined;
+  readonly #store: JsonStore<CuaBridgeConfig>;
 
-  constructor(storage: Pick<StorageEngine, 'read' | 'write'>) {
-    this.#storage = storage;
+  constructor(storage: JsonStoreStorage) {
+    this.#store = new JsonStore(storage, {
+      path: 'utilities/computer-use.json',
+      parse: readConfig,
+      empty: () => ({ enabled: false }),
+      damaged: 'aside',
+    });
   }
 
   loadConfig(): Promise<CuaBridgeConfig> {
-    return (this.#config ??= this.#read().catch((error: unknown) => {
-      this.#config = undefined;
-      throw error;
-    }));
+    return this.#store.read();
   }
 
-  /** A write that waits takes all changes made meanwhile along. */
   async change(patch: Partial<CuaBridgeConfig>): Promise<void> {
-    const config = await this.loadConfig();
-    const before = { ...config };
-    Object.assign(config, patch);
-    try {
-      await this.#writes.run(CONFIG_PATH, () => this.#storage.write(CONFIG_PATH, { ...config }));
-    } catch (error) {
-      if ('enabled' in patch) config.enabled = before.enabled;
-      throw error;
-    }
+    await this.#store.update((config) => ({ ...config, ...patch }));
   }
+}
 
-  async #read(): Promise<CuaBridgeConfig> {
-    const stored = await this.#storage.read(CONFIG_PATH);
-    const { enabled, permission, permissionCheckedAt } = isRecord(stored) ? stored : {};
-    return {
-      enabled: enabled === true,
-      ...((permission === 'granted' || permission === 'missing') && { permission }),
-      ...(typeof permissionCheckedAt === 'number' && { permissionCheckedAt }),
-    };
-  }
+function readConfig(stored: unknown): CuaBridgeConfig {
+  const { enabled, permission, permissionCheckedAt } = isRecord(stored) ? stored : {};
+  return {
+    enabled: enabled === true,
+    ...((permission === 'granted' || permission === 'missing') && { permission }),
+    ...(typeof permissionCheckedAt === 'number' && { permissionCheckedAt }),
+  };
 }

@@ -189,6 +189,8 @@ test('the bridge says what is missing, stays off until it is switched on, and re
   });
   expect((await next.setEnabled(false)).enabled).toBe(false);
   expect(await next.resolveUtility('codex', 'auto_review')).toBeNull();
+  // The instance that had switched it on goes on running.
+  expect(await bridge.resolveUtility('codex', 'auto_review')).toBeNull();
 });
 
 test('an update counts by the version that is there afterwards', async () => {
