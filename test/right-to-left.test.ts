@@ -9,13 +9,14 @@ import { choose, conversationIn } from './support/person.ts';
 const ASKED = 'أصلح مجموع الفواتير في التقرير الشهري قبل نهاية الأسبوع';
 /** Short enough to be seen whole everywhere. */
 const TITLE = 'أصلح المجموع';
+const CODE = "echo 'المجموع' # الشهري";
 const ANSWER = `المجموع مقرّب مرتين في \`src/totals.ts\`، وهذا ما يجب فعله:
 
 1. احذف التقريب الأول.
 2. شغّل \`npm test\` ثم اقرأ النتيجة!
 
 \`\`\`sh
-npm test -- totals
+${CODE}
 \`\`\`
 
 | البند | السعر بالجنيه |
@@ -102,10 +103,15 @@ test('Arabic is read from the right in messages, answers, titles and cards, and 
     question: 'right',
     option: 'right',
   });
+  const isInOrder = async (code: Locator) => (await leftOf(code, 'المجموع')) < (await leftOf(code, 'الشهري'));
+  expect(await isInOrder(conversation.locator('.read pre'))).toBe(true);
   const table = conversation.locator('.read table');
   expect(await leftOf(table, '12')).toBeGreaterThan(await leftOf(table, 'السعر'));
 
-  model.script({ run: "rm -r tmp; mv قديم 'نسخة جديدة'" });
+  model.script(
+    { tool: 'Write', input: { file_path: join(work, 'sum.sh'), content: CODE } },
+    { run: "rm -r tmp; mv قديم 'نسخة جديدة'" },
+  );
   await card.locator('.option').first().click();
   await page.keyboard.press('Enter');
   const permission = page.getByRole('region', { name: 'Permission request' });
@@ -124,4 +130,5 @@ test('Arabic is read from the right in messages, answers, titles and cards, and 
   expect(await inOrder(conversation.locator('.tool summary', { hasText: 'قديم' }))).toBe(true);
   await page.keyboard.press('Control+Shift+D');
   expect(await beginsAt(page.locator('.back > .cut', { hasText: TITLE }))).toBe('right');
+  expect(await isInOrder(page.locator('.diff .add code'))).toBe(true);
 });

@@ -134,14 +134,18 @@ function copyLines(event: ClipboardEvent<HTMLElement>): void {
 /** The line after its indentation, each piece in its colour and the changed words marked. */
 function draw({ text, words = [] }: SideLine, indent: number, pieces: readonly Piece[] = [{ text }]): ReactNode[] {
   let at = 0;
-  return pieces.flatMap((piece, index) => {
+  return pieces.map((piece, index) => {
     const from = at;
     at += piece.text.length;
-    return cut(from, at, words).map(([start, end, marked]) => {
+    const parts = cut(from, at, words).map(([start, end, marked]) => {
       const part = text.slice(Math.max(start, indent), Math.max(end, indent));
-      const coloured = piece.kind ? <span className={piece.kind}>{part}</span> : part;
-      return part && <span key={`${index}-${start}`}>{marked ? <b>{coloured}</b> : coloured}</span>;
+      return marked ? <b key={start}>{part}</b> : part;
     });
+    return (
+      <span key={index} className={piece.kind}>
+        {parts}
+      </span>
+    );
   });
 }
 

@@ -1,4 +1,4 @@
-import { HighlightStyle, syntaxHighlighting } from '@codemirror/language';
+import { bidiIsolates, HighlightStyle, syntaxHighlighting } from '@codemirror/language';
 import { EditorView } from '@codemirror/view';
 import { tags } from '@lezer/highlight';
 
@@ -74,4 +74,4 @@ const surfaces = EditorView.theme({
   },
 });
 
-export const editorLook = [surfaces, syntaxHighlighting(words)];
+export const editorLook = [surfaces, syntaxHighlighting(words), bidiIsolates()];
