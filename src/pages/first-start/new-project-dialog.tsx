@@ -16,7 +16,7 @@ function Ask({ onClose }: { onClose: () => void }) {
   const workspace = useWorkspace();
   const [written, setWritten] = useState('');
   const [parent, setParent] = useState<string | null>(null);
-  const name = written.trim();
+  const name = written.trim().normalize();
   const isPath = /[\\/]|^\.{1,2}$/.test(name);
   const path = parent && name && !isPath ? pathBelow(parent, name) : null;
   /** Answered last, or still being asked. */

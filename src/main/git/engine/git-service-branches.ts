@@ -46,8 +46,9 @@ export class GitServiceBranches {
     return this.#switch(projectPath, assertTreeIsh(branch), '--');
   }
 
+  /** A name that was copied from a file of a Mac has its accents as letters of their own, and nobody who types it would find it. */
   createBranch(projectPath: string, name: string): Promise<GitStatus> {
-    return this.#switch(projectPath, '-b', name);
+    return this.#switch(projectPath, '-b', name.normalize());
   }
 
   createTrackingBranch(projectPath: string, remote: string, branch: string, localName: string): Promise<GitStatus> {

@@ -60,6 +60,15 @@ test.each([
   expect(state(repo)).toEqual(state(twin));
 });
 
+test('a new branch has the name that people type, also when it comes from a file of a Mac', async () => {
+  using place = repositories();
+  const { repo } = place;
+  repo.commit('Start', { a: '1' });
+  await git.createBranch(repo.path, 'été'.normalize('NFD'));
+  await git.checkout(repo.path, 'main');
+  expect(await git.checkout(repo.path, 'été')).toMatchObject({ branch: 'été' });
+});
+
 test('no branch name makes a push force, and no remote name is taken for a folder', async () => {
   using place = repositories();
   const { repo, at } = place;
