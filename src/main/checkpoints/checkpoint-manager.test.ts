@@ -74,21 +74,22 @@ const git = (...args: string[]) => execFileSync('git', args, { cwd: project, std
 const changesOf = ({ changes }: TurnCheckpoint) => changes.map(({ kind, path }) => `${kind} ${path}`);
 
 /** As the stored conversation does. */
-function tellOfWriting(threadId: string, path: string): void {
+function tellOfWriting(threadId: string, ...paths: string[]): void {
   database.run('PRAGMA foreign_keys = OFF');
   database.run(
-    "INSERT INTO agent_messages (id, thread_id, role, parts, created_at) VALUES ('m', ?, 'assistant', ?, ?)",
+    "INSERT INTO agent_messages (id, thread_id, role, parts, created_at) VALUES (?, ?, 'assistant', ?, ?)",
+    `message of ${paths.join()}`,
     threadId,
-    JSON.stringify([
-      {
+    JSON.stringify(
+      paths.map((path) => ({
         type: 'tool',
         id: 'part',
         messageID: 'm',
         callID: 'c',
         tool: 'Write',
         state: { status: 'completed', input: { file_path: join(project, path) } },
-      },
-    ]),
+      })),
+    ),
     Date.now() + 1,
   );
 }
@@ -605,6 +606,18 @@ test('after a crash, a turn keeps its own changes and none that were made later'
   expect(stopped && changesOf(stopped)).toEqual(['modified a.txt', 'modified both.txt']);
   expect((await manager.planUndo('p', 't', running.id, 'before')).unnamed).toContain('both.txt');
   expect(await manager.activeTurnThreadIds('p')).toEqual(new Set());
+});
+
+test('after a crash, an undo asks about what somebody has saved in a file that the agent had gone on from', async () => {
+  write({ 'a.txt': 'a', 'both.txt': '' });
+  const { id } = await begin();
+  write({ 'a.txt': 'A', 'both.txt': 'a line of the agent, and one of mine', 'last.txt': 'of the agent' });
+  tellOfWriting('t', 'a.txt', 'both.txt');
+  tellOfWriting('t', 'last.txt');
+  execFileSync('touch', ['-d', '+9 seconds', join(project, 'both.txt'), join(project, 'last.txt')]);
+  restart();
+  await manager.markActiveInterrupted('p', 't');
+  expect((await manager.planUndo('p', 't', id, 'before')).unnamed).toEqual(['both.txt']);
 });
 
 test('what none of two turns proves to be its own is on neither card after a crash', async () => {

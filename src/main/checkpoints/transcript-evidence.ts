@@ -85,3 +85,21 @@ export function evidenceOfChanges(
   }
   return folded;
 }
+
+/** When the agent went on from the last step that tells of a changed file: later than that, somebody else may have written there. */
+export function timesGoneOn(
+  projectPath: string,
+  newestFirst: readonly Row[],
+  changes: ReadonlySet<string>,
+): Map<string, number> {
+  const times = new Map<string, number>();
+  let next = Infinity;
+  for (const row of newestFirst) {
+    // The end of a turn that was cut off is noted without any.
+    if (parseParts(row['parts']).length === 0) continue;
+    for (const path of evidenceOfChanges(projectPath, [row], changes).keys())
+      if (!times.has(path)) times.set(path, next);
+    next = Number(row['created_at']);
+  }
+  return times;
+}

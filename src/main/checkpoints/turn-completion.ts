@@ -16,7 +16,7 @@ import { canonicalPath } from '../base/contained-path.ts';
 import { isExcludedRelativePath } from '../git/change-tracking-service.ts';
 import { pulledSince, switchedSince } from '../git/engine/moved-files.ts';
 import { breakdownOf } from './change-breakdown.ts';
-import { isOthersWork, maySwitch } from './file-authors.ts';
+import { COMMAND_LEEWAY_MS, isOthersWork, maySwitch } from './file-authors.ts';
 import { baselineOf, cutToChanges } from './checkpoint-record.ts';
 import { ABANDONED_CHECKPOINT_SCAN_LIMIT } from './checkpoint-store.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
@@ -33,7 +33,13 @@ import {
 import { calculateLineStats, captureWarning } from './line-stats.ts';
 import { isHeld, keepHeld, letGo } from './held-files.ts';
 import { partKept, writtenUnseen } from './not-kept.ts';
-import { evidenceOfChanges, hasWritten, MAX_SOURCES_PER_PATH, transcriptWriteEvidence } from './transcript-evidence.ts';
+import {
+  evidenceOfChanges,
+  hasWritten,
+  MAX_SOURCES_PER_PATH,
+  timesGoneOn,
+  transcriptWriteEvidence,
+} from './transcript-evidence.ts';
 import { UNBOUNDED_MUTATING_TOOLS } from '../../lib/conversation/tool-names.ts';
 import { withSaved } from './saved-meanwhile.ts';
 import { changedFolders, isOlderFolder, withoutSubmodules } from './turn-folders.ts';
@@ -318,14 +324,16 @@ async function storedAttribution(
   ]);
   const ownThreadIds = new Set(family.map(({ id }) => id));
   const rivals = [...running, ...(lastSeen === undefined ? [] : await threadsSettledSince(store, turn, lastSeen))];
-  const changeSources = evidenceOfChanges(before.projectRoot, transcript, new Set(difference.map(({ path }) => path)));
-  const later =
-    lastSeen === undefined
-      ? []
-      : difference.map(({ path }) => path).filter((path) => changedAfter(join(before.projectRoot, path), lastSeen));
+  const paths = new Set(difference.map(({ path }) => path));
+  const changeSources = evidenceOfChanges(before.projectRoot, transcript, paths);
+  const isLater = (path: string, time: number) => changedAfter(join(before.projectRoot, path), time);
+  const later = lastSeen === undefined ? [] : [...paths].filter((path) => isLater(path, lastSeen + LAST_WORK_MS));
+  const since = [...timesGoneOn(before.projectRoot, transcript, paths)].flatMap(([path, time]) =>
+    isLater(path, time + COMMAND_LEEWAY_MS) ? path : [],
+  );
   return {
     changeSources,
-    laterPaths: new Set(later),
+    laterPaths: new Set([...later, ...since]),
     evidencedPaths: new Set(transcriptWriteEvidence(before.projectRoot, transcript).keys()),
     ownThreadIds,
     contestedDiff: rivals.some((id) => !ownThreadIds.has(id)),
@@ -353,7 +361,7 @@ async function threadsSettledSince(
 
 function changedAfter(path: string, time: number): boolean {
   const status = lstatSync(path, { throwIfNoEntry: false });
-  return status !== undefined && Math.max(status.mtimeMs, status.ctimeMs) > time + LAST_WORK_MS;
+  return status !== undefined && Math.max(status.mtimeMs, status.ctimeMs) > time;
 }
 
 /** The input of such a tool names the files it writes; a command may have written others. */
@@ -735,7 +743,7 @@ export function readTranscript(
   to = Number.MAX_SAFE_INTEGER,
 ): Promise<Row[]> {
   return store.queryRows(
-    `SELECT parts FROM agent_messages WHERE thread_id = ? AND role = 'assistant' AND created_at BETWEEN ? AND ? ORDER BY created_at DESC, id DESC`,
+    `SELECT parts, created_at FROM agent_messages WHERE thread_id = ? AND role = 'assistant' AND created_at BETWEEN ? AND ? ORDER BY created_at DESC, id DESC`,
     [threadId, from, to],
     MAX_TRANSCRIPT_ROWS,
   );
