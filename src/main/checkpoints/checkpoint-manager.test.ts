@@ -723,7 +723,7 @@ test.each([
   const ended = await end(running);
   expect(changesOf(ended)).toEqual(['modified both', 'modified edited', 'modified made', 'modified own']);
   await rollBack('t', ended.id);
-  expect(['shared', 'new', 'own'].map(read)).toEqual(['2', '1', '1']);
+  expect(['shared', 'new', 'own', 'edited'].map(read)).toEqual(['2', '1', '1', '2']);
   expect(existsSync(join(project, 'gone'))).toBe(false);
 });
 

@@ -10,11 +10,13 @@ import type {
   TurnCheckpoint,
 } from '../../lib/types/checkpoint.ts';
 import type { Row } from '../../lib/types/database.ts';
+import { mapConcurrent } from '../../lib/async/work-queue.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import type { CompleteTurnOptions, LiveForeignClaims, TurnEnd } from './turn-checkpoints.ts';
 import { canonicalPath } from '../base/contained-path.ts';
 import { isExcludedRelativePath } from '../git/change-tracking-service.ts';
-import { pulledSince, switchedSince } from '../git/engine/moved-files.ts';
+import { committedContent, pulledSince, switchedSince } from '../git/engine/moved-files.ts';
+import { describeContent } from '../git/file-capture.ts';
 import { breakdownOf } from './change-breakdown.ts';
 import { COMMAND_LEEWAY_MS, isOthersWork, maySwitch } from './file-authors.ts';
 import { baselineOf, cutToChanges } from './checkpoint-record.ts';
@@ -56,6 +58,7 @@ const MAX_TRANSCRIPT_ROWS = 240;
 const IN_FOLDER = `json_extract(r.data, '$.before.projectRoot') = ?`;
 /** More files are read faster with all others of their folder, most of which are known. */
 const MOST_READ_ALONE = 100;
+const MOST_GIT_READS = 8;
 
 /** What other threads hold in the project during a turn. Each path with its time. */
 export interface ForeignClaims {
@@ -111,7 +114,7 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     ...(!isLost && { since: running.before }),
   });
   // Without the files it found, only what the turn was credited with before can be told from the rest.
-  const opening = isLost ? baselineOf(running, after) : await withUserChanges(store, running.before, after);
+  const opening = isLost ? baselineOf(running, after) : await withUserChanges(store, projectId, running.before, after);
   const blobs = store.blobs(projectId);
   const saved = store.userRestores.stillSaved(running.before.projectRoot, request.options?.saved);
   const { found, lost } = await withSaved(blobs, running, opening, after, { ...request.options, saved });
@@ -640,7 +643,7 @@ export function changedPathsSince(
     const tracker = store.tracker(projectId);
     const now = await tracker.snapshot(projectPath, { includeGitMetadata: opening.git !== undefined, since: opening });
     return tracker
-      .calculateChanges(await withUserChanges(store, opening, now), now)
+      .calculateChanges(await withUserChanges(store, projectId, opening, now), now)
       .map(({ path }) => path)
       .filter((path) => !isExcludedRelativePath(path));
   });
@@ -649,16 +652,29 @@ export function changedPathsSince(
 /** What a turn found, with what the user changed since. Of a pull in a terminal only git knows. */
 async function withUserChanges(
   store: CheckpointStore,
+  projectId: string,
   opening: CheckpointSnapshot,
   now: CheckpointSnapshot,
 ): Promise<CheckpointSnapshot> {
   const { projectRoot, git, createdAt: since } = opening;
-  const pulled =
-    git?.head && git.head !== now.git?.head
-      ? await pulledSince(projectRoot, { head: git.head, since }).catch(() => [])
-      : [];
-  for (const path of pulled) store.userRestores.note(projectRoot, path, now.files[path]);
-  return store.userRestores.applyTo(opening);
+  const head = git?.head;
+  if (!head || head === now.git?.head) return store.userRestores.applyTo(opening);
+  const pulled = await pulledSince(projectRoot, { head, since }).catch(() => ({ paths: [], edited: [] }));
+  for (const path of pulled.paths) store.userRestores.note(projectRoot, path, now.files[path]);
+  const found = store.userRestores.applyTo(opening);
+  const brought = await mapConcurrent(pulled.edited, MOST_GIT_READS, async (path) => {
+    const [earlier, content] = await Promise.all([
+      committedContent(projectRoot, head, path),
+      committedContent(projectRoot, 'HEAD', path),
+    ]);
+    const file = found.files[path];
+    // What was in no commit then would be lost with the undo.
+    if (!content || file?.hash !== (earlier && describeContent(earlier).hash)) return [];
+    const described = describeContent(content);
+    await store.blobs(projectId).put(described.hash, content);
+    return [[path, { ...(file ?? now.files[path]), path, ...described }] as const];
+  });
+  return { ...found, files: { ...found.files, ...Object.fromEntries(brought.flat()) } };
 }
 
 /** The files are as the user wants them now, whoever works in the folder. */

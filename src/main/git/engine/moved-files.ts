@@ -3,6 +3,7 @@ import { errorText } from '../../../lib/error-text.ts';
 import type { GitConflictState } from '../../../lib/types/source-control/git.ts';
 import { canonicalPath, isInside } from '../../base/contained-path.ts';
 import { Logger } from '../../base/logger.ts';
+import { hasSucceeded, runGitProgram } from '../git-runner.ts';
 import { GitClient } from './git-client.ts';
 import { commitOf, gitDirPath, isAncestor } from './git-reads.ts';
 import { detectConflictState } from './git-status.ts';
@@ -79,21 +80,34 @@ interface Start {
   since: number;
 }
 
-/** Files of a folder that a remote has brought, replaced or taken away since then, and nobody else has changed. */
-export function pulledSince(folder: string, start: Start): Promise<string[]> {
+interface Moved {
+  /** Nobody else has changed these. */
+  paths: string[];
+  /** The last commit has them as they came, and the folder with changes that are in no commit. */
+  edited: string[];
+}
+
+/** Files of a folder that a remote has brought, replaced or taken away since then. */
+export function pulledSince(folder: string, start: Start): Promise<Moved> {
   return movedSince(folder, start, (what) => PULL.test(what));
 }
 
 /** The same of switches to another branch, each asked about by its time. */
-export function switchedSince(folder: string, start: Start, isMeant: (at: number) => boolean): Promise<string[]> {
-  return movedSince(folder, start, (what, at) => SWITCH.test(what) && isMeant(at));
+export async function switchedSince(folder: string, start: Start, isMeant: (at: number) => boolean): Promise<string[]> {
+  return (await movedSince(folder, start, (what, at) => SWITCH.test(what) && isMeant(at))).paths;
+}
+
+/** A file of a folder as a commit has it, written as git would write it there. */
+export async function committedContent(folder: string, commit: string, path: string): Promise<Buffer | undefined> {
+  const run = await runGitProgram(folder, ['cat-file', '--filters', `${commit}:./${path}`]);
+  return hasSucceeded(run) ? run.stdout : undefined;
 }
 
 async function movedSince(
   folder: string,
   { head, since }: Start,
   isMeant: (what: string, at: number) => boolean,
-): Promise<string[]> {
+): Promise<Moved> {
   const git = new GitClient(folder);
   const log = await git.ask('reflog', `--max-count=${MOST_MOVES}`, '--date=unix', '--format=%H %gd %gs', 'HEAD');
   const moves = log.split('\n').map((line) => {
@@ -111,18 +125,19 @@ async function movedSince(
       return { commit, isSettled: isSettled && isBrought, isMove: isBrought || isMeant(what, at) };
     }),
   );
-  if (!later.some(({ isMove }) => isMove)) return [];
+  if (!later.some(({ isMove }) => isMove)) return { paths: [], edited: [] };
   const moved = new Set<string>();
   // What git took away may have been made anew.
-  const untracked = await git.read('ls-files', '--others', '--exclude-standard', '-z');
-  const others = new Set([...(await namesOf(git, '--relative', 'HEAD')), ...untracked.split('\0')]);
+  const others = new Set((await git.read('ls-files', '--others', '--exclude-standard', '-z')).split('\0'));
+  const edited = new Set(await namesOf(git, '--relative', 'HEAD'));
   for (const [index, { commit, isMove, isSettled }] of later.entries()) {
     // What differs from the remote's side, too, was written here.
     const written = new Set(isSettled ? await namesOf(git, '--relative', `${commit}^2..${commit}`) : []);
     for (const path of await namesOf(git, '--relative', `${moves[index + 1]?.commit}..${commit}`))
       (isMove && !written.has(path) ? moved : others).add(path);
   }
-  return [...moved.difference(others)];
+  const brought = moved.difference(others);
+  return { paths: [...brought.difference(edited)], edited: [...brought.intersection(edited)] };
 }
 
 /** Whether a remote brought a commit. One that was made and pushed here is there, too, but comes from there only by the remote's name. */
