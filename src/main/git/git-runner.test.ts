@@ -74,6 +74,22 @@ test('what the user did not ask for runs no program that the repository names', 
   expect(ran()).toEqual(expect.arrayContaining(['clean', 'hook']));
 });
 
+test('a file that git checked out through a filter counts as changed only until the user allows the filter', async () => {
+  using place = repositories();
+  const { repo } = place;
+  repo.git('config', 'filter.loud.clean', 'tr a-z A-Z');
+  repo.commit('First', { '.gitattributes': '*.txt filter=loud\n', 'a.txt': 'one\n' });
+  // What git noted of the file no longer holds, so it looks into it.
+  utimesSync(join(repo.path, 'a.txt'), 1, 1);
+  const changed = async () => (await new GitService().getStatus(repo.path)).changes.map(({ path }) => path);
+  expect(await changed()).toEqual(['a.txt']);
+  programsQuestion.isAllowed = async (directory) => directory === repo.path;
+  onTestFinished(() => {
+    delete programsQuestion.isAllowed;
+  });
+  expect(await changed()).toEqual([]);
+});
+
 test('a folder that becomes a repository without a .git is no longer taken for the harmless one around it', async () => {
   using place = repositories();
   const { repo } = place;

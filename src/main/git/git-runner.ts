@@ -38,7 +38,11 @@ export interface GitRunOptions {
  * Asks the user before a command that they asked for runs what the repository's own `.git` names: a clone never brings
  * that, but an archive does. Set where there is a window to ask in.
  */
-export const programsQuestion: { ask?: (directory: string) => Promise<boolean> } = {};
+export const programsQuestion: {
+  ask?: (directory: string) => Promise<boolean>;
+  /** Whether the user has said yes for good. Asks nobody. */
+  isAllowed?: (directory: string) => Promise<boolean>;
+} = {};
 
 /** What undoes the repository's own programs, or the failure to find that out. */
 export type RepositoryGuard = { config: GitSetting[]; transports: string } | GitRun;
@@ -157,7 +161,10 @@ export function hasSucceeded({ end, code }: GitRun): boolean {
 /** By folder, the words of a configuration that names no program, and includes none that might. */
 const harmless = new Map<string, string>();
 
-/** Undoes the programs that the repository's own configuration names; the user's and the system's stay. */
+/**
+ * Undoes the programs that the repository's own configuration names; the user's and the system's stay. So do filters that the
+ * user has allowed: without them, git takes each file that was checked out through one for changed.
+ */
 export async function guardOf(directory: string): Promise<RepositoryGuard> {
   const configuration = await ownConfigurationOf(directory);
   if (configuration !== undefined && harmless.get(directory) === configuration)
@@ -175,8 +182,9 @@ export async function guardOf(directory: string): Promise<RepositoryGuard> {
     // Such a name can't be written into the environment, so its filter can't be undone.
     return refusal('A filter of this repository has an unreadable name');
   }
+  const areAllowed = filters.length > 0 && (await programsQuestion.isAllowed?.(directory).catch(() => false));
   return {
-    config: filters.map((key) => [key, trusted.get(key) ?? '']),
+    config: areAllowed ? [] : filters.map((key) => [key, trusted.get(key) ?? '']),
     transports: keys.values().some((key) => TRANSPORT_KEY.test(key)) ? '' : PLAIN_TRANSPORTS,
   };
 }

@@ -115,8 +115,13 @@ export function createScopeServices({
   const projectTrust = new ProjectTrust(projectPrograms, (...question) =>
     scopeConfirmations.requestPrograms(...question),
   );
-  programsQuestion.ask = async (directory) => {
+  const projectAt = async (directory: string) => {
     const [project = { name: basename(directory), path: directory }] = await projectManager.listProjectsIn(directory);
+    return project;
+  };
+  programsQuestion.isAllowed = async (directory) => projectTrust.isGiven((await projectAt(directory)).path);
+  programsQuestion.ask = async (directory) => {
+    const project = await projectAt(directory);
     if (await projectTrust.isGiven(project.path)) return true;
     return projectTrust.request(project, await repositoryPrograms(directory), true);
   };
