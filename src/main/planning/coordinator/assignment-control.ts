@@ -94,11 +94,8 @@ export class AssignmentControl {
       return assignment;
     }
     const readThread = (threadId: string) => threadManager.getThread(projectId, threadId);
-    if (
-      coordinator?.settings &&
-      (await assignmentNeedsCoordinatorTurn(assignment, readThread)) &&
-      (await mayGoOn(coordinator))
-    ) {
+    const isNeeded = await assignmentNeedsCoordinatorTurn(assignment, readThread);
+    if (isNeeded && coordinator?.settings && (await mayGoOn(coordinator))) {
       // One that came to rest with all this in view would do so again. Only news wakes it, or the user. News that was on its
       // way when the app ended never reached it.
       const wokenAt = this.#services.assignments.repo.coordinatorWokenAt(assignment.id);
@@ -110,7 +107,16 @@ export class AssignmentControl {
         { action: 'Resume Assignment coordination' },
         isAsked || !rests,
       );
-    } else await restIfGivenUp(this.#host, assignment);
+    } else if (!(await restIfGivenUp(this.#host, assignment)) && !isNeeded && coordinator) {
+      // Its turn was cut short, and all that is left is with the workers: it waits for them as after any other turn.
+      if (coordinator.status === 'interrupted' || (isAsked && coordinator.status === 'failed'))
+        await threadManager.setStatus(
+          projectId,
+          coordinatorThreadId,
+          'completed',
+          await restOptions(this.#host, coordinator, 'completed'),
+        );
+    }
     return read() ?? assignment;
   }
 

@@ -412,6 +412,12 @@ test('after a restart failed workers are tried again, and the coordinator is wok
   await assignments.tasks.markWorkerSteered(id, a!);
   for (const worker of [a, b]) await threads.setStatus(TEST_PROJECT, worker!, 'executing');
   await unit.resumeAssignmentAttentionInternal(...HERE);
+  // The app had ended in its last words, or the user wants it to go on.
+  for (const resume of [unit.control.resumeAttentionInternal, unit.control.resumeAttention]) {
+    await threads.setStatus(...HERE, 'interrupted');
+    await resume.call(unit.control, ...HERE);
+    expect(threads.findThread(COORDINATOR)).toMatchObject({ status: 'completed', waitsFor: 'agents' });
+  }
   expect(driver.prompts).toHaveLength(1);
   expect(driver.steers).toHaveLength(0);
 });
