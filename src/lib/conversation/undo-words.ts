@@ -12,6 +12,7 @@ const WHY: Record<NotKept['reason'], string> = {
   repository: 'a repository of its own',
   unreadable: 'not readable',
   limit: 'one too many to keep',
+  contested: 'another thread was at work, too',
 };
 
 export const whyNotKept = (reason: NotKept['reason']): string => WHY[reason];

@@ -145,7 +145,7 @@ export interface ChangeBreakdown {
 export interface NotKept {
   /** Ends in `/` for a folder. */
   path: string;
-  reason: 'large' | 'ignored' | 'made' | 'link' | 'repository' | 'unreadable' | 'limit';
+  reason: 'large' | 'ignored' | 'made' | 'link' | 'repository' | 'unreadable' | 'limit' | 'contested';
   size?: number;
   kind: CheckpointChangeKind;
 }
@@ -185,8 +185,8 @@ export interface TurnCheckpoint {
   unnamedPaths?: string[];
   /** Those of them where a tool has replaced what somebody else had saved during the turn, and nobody has that any more. */
   lostVersions?: string[];
-  /** What either this turn or one of another thread has changed. It is neither's. */
-  contestedPaths?: string[];
+  /** What either this turn or one of another thread has changed. It is neither's, and both tell of it. */
+  contested?: NotKept[];
   notKept?: NotKept[];
   provenanceCheckedAt?: number;
   createdAt: number;

@@ -6,6 +6,7 @@ import type {
   ChangeSourceRef,
   CheckpointChange,
   CheckpointSnapshot,
+  NotKept,
   ToolSource,
   TurnCheckpoint,
 } from '../../lib/types/checkpoint.ts';
@@ -142,14 +143,14 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   const { claimed, window, borrowed, contested: leftToNobody } = attribution.foreign;
   const isTheirs = (path: string) => claimed.has(path) || borrowed.has(path);
   const credited: CheckpointChange[] = [];
-  const contested: string[] = [];
+  const contested: NotKept[] = [];
   for (const change of difference) {
     const { path } = change;
     const isOwn = evidence.names(change) || evidence.wasCredited(path) || !others.has(path) || wasFirst(path);
     if (!isOwn || (doubtful?.has(path) && !evidence.claims(change))) continue;
     if (keepChange(change, evidence, attribution)) credited.push(change);
     else if ((attribution.contested || leftToNobody.has(path)) && !evidence.excluded.has(path) && !isTheirs(path))
-      contested.push(path);
+      contested.push({ path, kind: change.kind, reason: 'contested' });
   }
   const kept = withMovedByOthers(difference, credited, after, (change) => evidence.names(change));
   const unattributed = difference.length - kept.length;
@@ -207,7 +208,7 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     sharedPaths: shared.length > 0 ? shared : undefined,
     unnamedPaths: unnamed.length > 0 ? unnamed : undefined,
     lostVersions: lostVersions.length > 0 ? lostVersions : undefined,
-    contestedPaths: contested.length > 0 ? contested : undefined,
+    contested: contested.length > 0 ? contested : undefined,
     notKept: notKept.length > 0 ? notKept : undefined,
     createdAt,
     completedAt: Math.max(Date.now(), createdAt),
@@ -555,7 +556,8 @@ const ENDED_MEANWHILE = `WITH ended AS MATERIALIZED (
   FROM ended, json_each(data, '$.changeSourceRefs') entry
   UNION ALL SELECT thread_id, completed_at, json_extract(entry.value, '$.path'), 0, 0
   FROM ended, json_each(data, '$.changes') entry WHERE json_type(data, '$.changeSourceRefs') IS NULL
-  UNION ALL SELECT thread_id, completed_at, entry.value, NULL, 0 FROM ended, json_each(data, '$.contestedPaths') entry`;
+  UNION ALL SELECT thread_id, completed_at, json_extract(entry.value, '$.path'), NULL, 0
+  FROM ended, json_each(data, '$.contested') entry`;
 
 type ForeignOptions = Pick<CompleteTurnOptions, 'foreignPrecisePaths' | 'foreignWindowPaths' | 'ownThreadIds'>;
 

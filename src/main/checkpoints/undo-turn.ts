@@ -166,9 +166,10 @@ async function lookAt(
   }
   if (side === 'before' && !wanted) {
     await leaveMovedLines(parts, ready, left, standing, (hash) => tracker.readBlob(hash));
-    for (const { before, contestedPaths = [] } of records) {
-      const now = readStatuses(before.projectRoot, contestedPaths);
-      for (const [index, path] of contestedPaths.entries())
+    for (const { before, contested = [] } of records) {
+      const paths = contested.map(({ path }) => path);
+      const now = readStatuses(before.projectRoot, paths);
+      for (const [index, path] of paths.entries())
         if (!ready.has(path) && !left.has(path))
           left.set(path, { path, reason: kindAt(now, index) === ABSENT ? PERHAPS_DELETED : PERHAPS_ANOTHERS });
     }

@@ -135,6 +135,7 @@ export function toTurnCheckpointSummary(record: TurnCheckpoint): TurnCheckpointS
   const { sourceMessageId, breakdown, stopReason, completedAt, rolledBackAt, rolledBackPaths, failure, before, after } =
     record;
   const skippedFiles = after?.skippedFiles;
+  const notKept = [...(record.notKept ?? []), ...(record.contested ?? [])];
   return {
     id: record.id,
     projectId: record.projectId,
@@ -147,7 +148,7 @@ export function toTurnCheckpointSummary(record: TurnCheckpoint): TurnCheckpointS
     ...(record.unattributedChanges && { unattributedChanges: record.unattributedChanges }),
     ...(record.sharedPaths && { sharedPaths: record.sharedPaths }),
     ...(record.unnamedPaths && { unnamedPaths: record.unnamedPaths }),
-    ...(record.notKept && { notKept: record.notKept }),
+    ...(notKept.length > 0 && { notKept }),
     ...(stopReason && { stopReason }),
     createdAt: record.createdAt,
     ...(completedAt !== undefined && { completedAt }),

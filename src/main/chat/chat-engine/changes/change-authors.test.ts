@@ -18,6 +18,7 @@ import { TestRepository } from '../../../../../test/support/git-repository.ts';
 import { leftInWords, warningsOf } from '../../../../lib/conversation/undo-words.ts';
 import type { TurnCheckpoint } from '../../../../lib/types/checkpoint.ts';
 import { getProjectPath } from '../../../base/config-root.ts';
+import { toTurnCheckpointSummary } from '../../../database/checkpoint-summary.ts';
 import { moveByHand } from '../../../checkpoints/changes-by-hand.ts';
 import type { ScriptedTurn } from '../scripted-driver.ts';
 import { NO_PROCESSES } from '../test-services.ts';
@@ -659,6 +660,10 @@ test.concurrent('each of two threads has what it did, and neither what both may 
   await turns.settle(waiting);
   const [first, last] = [await turns.finish(building), await turns.finish(waiting)];
   expect([first, last].map(listed)).toEqual([['theirs.md?'], []]);
+  // Neither card is silent about it.
+  const told = (turn: TurnCheckpoint) =>
+    toTurnCheckpointSummary(turn).notKept?.map(({ path, reason }) => [path, reason]);
+  expect([first, last].map(told)).toEqual([[['either.js', 'contested']], [['either.js', 'contested']]]);
   // Whoever undoes one of them hears of what stays for that.
   const stays = async ({ threadId, id }: TurnCheckpoint) => {
     const { left } = await turns.checkpoints.planUndo(TEST_PROJECT, threadId, id, 'before');
