@@ -146,7 +146,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
           onSend={send}
           onPaste={onPaste}
           placeholder={placeholderOf(thread, spoken)}
-          describedBy={draft.replaces && ABOUT_DRAFT}
+          describedBy={`${UNSEEN_TEXT} ${ABOUT_DRAFT}`}
         />
         {draft.comments && <AttachedComments thread={thread} comments={draft.comments} />}
         <AttachedFiles
@@ -201,7 +201,8 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   );
 });
 
-/** Whoever hears the window must know it, too: what followed the earlier message goes. */
+/** Whoever hears the window must know it, too: what the agent does not see, and that what followed the earlier message goes. */
+const UNSEEN_TEXT = 'unseen-text';
 const ABOUT_DRAFT = 'about-draft';
 
 /** What becomes of the message beside being sent: it answers one, or takes the place of one. */
@@ -210,7 +211,7 @@ function AboutDraft({ thread, draft }: { thread: Thread; draft: Draft }) {
   const open = useStore(opened);
   return (
     <>
-      {!isEmpty(draft) && <UnseenText files={folders.of(thread).files} reader="The agent" />}
+      <UnseenText id={UNSEEN_TEXT} files={folders.of(thread).files} reader="The agent" hidden={isEmpty(draft)} />
       {draft.replaces && (
         <p className="fact replaces">
           <span id={ABOUT_DRAFT} className="cut">

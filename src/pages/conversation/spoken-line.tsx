@@ -9,6 +9,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { useLate } from '../ui/state-line.tsx';
 import { heardAnswer } from './heard-words.ts';
+import { endOf } from './told-below.ts';
 import type { Turn } from './turns.ts';
 
 /** For those who hear the window: one line when the agent asks or comes to rest. The line in view changes all the time. */
@@ -53,13 +54,15 @@ export const Spoken = ({ words }: { words: string }) => (
 /** The files of a turn are known a moment after its end. */
 const Settled = ({ children }: { children: string }) => useLate() && children;
 
-function wordsFor(thread: Thread, files: number, turn: Turn | undefined): string {
+export function wordsFor(thread: Thread, files: number, turn: Turn | undefined): string {
   switch (thread.status) {
     case 'awaiting_approval':
       return 'The agent asks you something.';
     case 'spec':
       return 'The agent has something for you to review.';
     case 'completed':
+      // A failure that was put aside, or is tried again in a moment.
+      if (endOf(turn)) return '';
       return thread.waitsFor && thread.waitsFor !== 'user'
         ? ''
         : `The agent has finished${files > 0 ? ` with ${count(files, 'changed file')}` : ''}. ${turn ? heardAnswer(turn) : ''}`.trim();

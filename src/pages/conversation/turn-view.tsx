@@ -277,12 +277,16 @@ const Item = memo(function Item({
   }
 });
 
+const NEWS_MS = 2_000;
+
 function FailedTries({ text, times, time }: Extract<TurnItem, { kind: 'error' }>) {
   const when = useWhen();
+  // It comes back from below the conversation when the agent tries again, which must not sound like a new failure.
+  const [isNews] = useState(() => Date.now() - time < NEWS_MS);
   // What still waits is told below the conversation.
   const failure = text === CONNECTION_WAIT ? CONNECTION_LOST : text;
   return (
-    <div className="state" role="status">
+    <div className="state" role={isNews ? 'status' : undefined}>
       <Mark name="fail" />
       <span className="said">
         <Failure text={failure} />

@@ -8,10 +8,14 @@ interface Props {
   /** Who reads the files as they were saved last. */
   reader: string;
   onSaved?: () => void;
+  /** The id of the sentence, for a field that is described by it. */
+  id?: string;
+  /** Not in view as long as nobody has asked anything. Whoever hears the window knows it before. */
+  hidden?: boolean;
 }
 
 /** Whoever asks about words that only the editor has must know that they are not found. */
-export function UnseenText({ files, reader, onSaved }: Props) {
+export function UnseenText({ files, reader, onSaved, id, hidden }: Props) {
   const { navigation } = useWorkspace();
   const unsaved = useSelected(files.all, () => someOf(files.unsaved()));
   if (!unsaved) return null;
@@ -23,8 +27,8 @@ export function UnseenText({ files, reader, onSaved }: Props) {
   };
   const sentence = `${reader} does not see what you have not saved in ${unsaved}.`;
   return (
-    <p className="fact unseen">
-      <span className="cut" title={sentence}>
+    <p className="fact unseen" hidden={hidden}>
+      <span id={id} className="cut" title={sentence}>
         {sentence}
       </span>
       <button type="button" className="quiet small" onClick={() => void save()}>

@@ -30,6 +30,8 @@ export function BranchBar({ wide = false, ...props }: GitProps & { wide?: boolea
       <span className="fact git-drift" role="status">
         {busy && <Mark name="run" />}
         {busy ?? standingOf(snapshot)}
+        {/* Others see that nothing runs any more. */}
+        {!busy && status.upstream && !standingOf(snapshot) && <span className="spoken">Nothing to push or pull</span>}
       </span>
       {!wide && <span className="push" />}
       {wide && (
