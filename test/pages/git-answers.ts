@@ -90,6 +90,10 @@ export function gitAnswers(standIn: StandIn): Handlers {
       })),
     'git:defaultBranch': () => 'main',
     'git:fetch': () => ({ ok: true, value: status() }),
+    'git:push': () => {
+      commits = commits.map((each) => ({ ...each, unpushed: false }));
+      return { ok: true, value: status() };
+    },
     'git:listStashes': () => [],
     'git:remotes': () => [{ name: 'origin', url: 'git@example.org:fennec/ledger-api.git' }],
     'git:getIdentity': () => ({ name: 'Maria Lindqvist', email: 'maria@example.org', configured: true }),

@@ -362,7 +362,8 @@ test('in a small window with large letters, the keys lead to what is asked and n
   await command(page, 'show the changes');
   const pane = page.getByRole('region', { name: 'Turns and files' });
   await pane.getByRole('button', { name: 'Customers get' }).press('Enter');
-  await pane.getByRole('button', { name: 'client.ts' }).press('Enter');
+  // The keys need only reach the file.
+  await pane.getByRole('button', { name: 'client.ts' }).focus();
   await page.getByRole('button', { name: 'Undo this file' }).press('Enter');
   await hasFocus(page.getByRole('alertdialog', { name: 'Undo this turn?' }).getByRole('button', { name: 'Close' }));
   await keyboard.press('Escape');
@@ -382,6 +383,35 @@ test('in a small window with large letters, the keys lead to what is asked and n
   await planned.getByRole('main').getByRole('button', { name: 'Read it' }).waitFor();
   await keyboard.press('Control+j');
   await hasFocus(planned.getByRole('main').getByRole('region', { name: 'Specification' }));
+});
+
+test('a button that goes when it was pressed leaves the keyboard to what one does next', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  const { keyboard } = page;
+  await open(page, 'Upgrade Fastify');
+  await command(page, 'what every agent is told');
+  const rules = page.getByRole('textbox', { name: 'What every agent is told' });
+  await rules.fill('Answer in short sentences.');
+  await page.getByRole('button', { name: 'Save', disabled: false }).press('Enter');
+  await page.getByText('Saved', { exact: true }).waitFor();
+  await hasFocus(rules);
+  await keyboard.press('Escape');
+
+  await command(page, 'show the files');
+  await page.getByRole('tree', { name: 'Files' }).focus();
+  await keyboard.type('R');
+  await keyboard.press('Enter');
+  await page.getByRole('textbox', { name: 'Text of README.md' }).fill('Mine');
+  // Whoever hears the window knows it before the first word.
+  const description = 'The agent does not see what you have not saved in README.md.';
+  await page.getByRole('textbox', { name: 'Message', description }).waitFor();
+  await page.getByRole('button', { name: 'More for this message' }).last().press('Enter');
+  await page.getByRole('menuitem', { name: 'Write it anew' }).press('Enter');
+  await page.getByRole('button', { name: 'Send as a new one' }).waitFor();
+  const save = page.getByRole('main').getByRole('button', { name: 'Save it' });
+  await save.press('Enter');
+  await save.waitFor({ state: 'detached' });
+  await hasFocus(message(page));
 });
 
 test('who looks for a file by its name hears which one Enter opens', async () => {
@@ -554,6 +584,8 @@ test('a morning without a mouse: no step takes more than five keys, and none los
 
   await step('Control+k', () => hasFocus(search), '… commit', 'Enter', inside(git), '… Retry less', 'Control+Enter');
   await git.getByRole('button', { name: 'Retry less' }).waitFor();
+  await step('Control+k', () => hasFocus(search), '… push', 'Enter');
+  await git.locator('.spoken', { hasText: 'Nothing to push or pull' }).waitFor({ state: 'attached' });
 
   await step('Control+Shift+S', inside(terminal), '… ls', 'Enter');
   await soon(async () => (await callsOf(page, 'pty:write')).length).toBeGreaterThan(0);

@@ -155,6 +155,8 @@ const ChangedFile = memo(function ChangedFile({
         title={path}
         aria-current={open || undefined}
         tabIndex={open ? 0 : -1}
+        // What is done to the file stands beside the list, and must not be done to another one than arrow keys have reached.
+        onFocus={() => !open && changes.choose(turn.id, path)}
         onClick={() => changes.choose(turn.id, path)}
       >
         <FileName path={path} kind={change.kind} facts={facts} />

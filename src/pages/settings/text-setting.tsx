@@ -1,6 +1,7 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { OutrunLine } from '../ui/outrun-line.tsx';
 import { useUnsaved } from '../ui/use-unsaved.ts';
+import { keyboardPlace } from '../window/focus-after-work.ts';
 
 /** A longer text that is kept when somebody says so. */
 export function TextSetting({
@@ -22,14 +23,21 @@ export function TextSetting({
   const unsaved = useUnsaved(`${label} ${of}`, value);
   const text = unsaved.content ?? value;
   const [saved, setSaved] = useState(false);
+  const field = useRef<HTMLTextAreaElement>(null);
   const save = (next: string) =>
     void onSave(next).then((done) => {
       setSaved(done);
-      if (done) unsaved.settle(next);
+      if (!done) return;
+      unsaved.settle(next);
+      // The button has nothing more to save, and can't keep the keyboard.
+      const place = keyboardPlace();
+      if (place instanceof Node && field.current?.parentElement?.contains(place))
+        field.current.focus({ preventScroll: true });
     });
   return (
     <div className="text-setting">
       <textarea
+        ref={field}
         className="field"
         aria-label={label}
         rows={rows}

@@ -26,6 +26,8 @@ export const keyboardPlace = (): EventTarget | null =>
  */
 export function returnFocusAfterWork(): void {
   let pressed: Element | undefined;
+  /** What it stood in, from the inside out. */
+  let around: Element[] = [];
   /** What comes next there, the nearest first, and where it all was. */
   let heirs: HTMLElement[] = [];
   let region: Element | null = null;
@@ -38,11 +40,17 @@ export function returnFocusAfterWork(): void {
       if (document.activeElement !== document.body) return;
       const isThere = (each: HTMLElement): boolean => each.isConnected && each.matches(STOPS) && each.checkVisibility();
       if (card?.isConnected) return card.focus({ preventScroll: true });
-      const next =
-        heirs.find(isThere) ??
-        [...(region?.isConnected ? region.querySelectorAll<HTMLElement>(STOPS) : [])].find(
+      const newIn = (place: Element | null | undefined): HTMLElement | undefined =>
+        [...(place?.isConnected ? place.querySelectorAll<HTMLElement>(STOPS) : [])].find(
           (each) => isThere(each) && !each.closest(CARD),
-        ) ??
+        );
+      // Further away something else is done, which a second press must not begin.
+      const place = region && around.find((each) => each.isConnected && region?.contains(each));
+      const next =
+        heirs.find((each) => place?.contains(each) && isThere(each)) ??
+        newIn(place) ??
+        heirs.find(isThere) ??
+        newIn(region) ??
         document.querySelector<HTMLElement>('.composer textarea:enabled') ??
         // Another page has taken the place of the one on which it was pressed, or is about to.
         [...document.querySelectorAll<HTMLElement>('main *')].find(isThere) ??
@@ -70,9 +78,14 @@ export function returnFocusAfterWork(): void {
     const stops = [...(region?.querySelectorAll<HTMLElement>(STOPS) ?? [])].filter(
       (each) => !each.closest(CARD) && each.closest(SIDE) === side,
     );
+    around = [];
+    for (let place = target.parentElement; place; place = place.parentElement) around.push(place);
     const isAfter = (each: Element): boolean =>
       Boolean(target.compareDocumentPosition(each) & Node.DOCUMENT_POSITION_FOLLOWING);
     heirs = [...stops.filter(isAfter), ...stops.filter((each) => !isAfter(each) && each !== target).reverse()];
+    // Around a message one goes on writing it.
+    const message = target.closest('.composer')?.querySelector('textarea');
+    if (message) heirs.unshift(message);
     removals.observe(document, { childList: true, subtree: true });
   };
   // Keys make clicks without a count.
