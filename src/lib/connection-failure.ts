@@ -9,6 +9,9 @@ export const FIND_SIGN_IN = 'open http://example.com to see its page';
 
 export const UNTRUSTED_CERTIFICATE = `The connection is signed by an authority that this system does not trust. In a hotel or a café, sign in to the network first: ${FIND_SIGN_IN}. In a company that looks into all traffic, add that authority's certificate to those of the system (whoever runs the network has it), then start ${APP_NAME} again.`;
 
+/** Certificates are held against this system's clock, which may be the one that is wrong. */
+const WRONG_TIME = /certificate:? (?:has |is )?(?:expired|not ?(?:yet ?valid|valid ?yet))/i;
+
 const MAY_WANT_SIGN_IN = `The network may want you to sign in first: ${FIND_SIGN_IN}. Otherwise check`;
 const NO_ANSWER = "What came back is no model's answer.";
 /** A web page came where an answer should be, such as that of a hotel's network. */
@@ -19,11 +22,6 @@ const WRONG_NAME = /does not match certificate's altnames|ALTNAME_INVALID|hostna
 
 export const CONNECTION_LOST = 'The connection was lost.';
 export const CONNECTION_WAIT = `${CONNECTION_LOST} The turn waits until it is back.`;
-
-/** Whether a request failed for want of trust. */
-export function isUntrustedCertificate(text: string): boolean {
-  return UNTRUSTED.test(text);
-}
 
 const SIGNED_OUT_OF_PROXY = /Proxy response \(407\)/;
 
@@ -37,7 +35,8 @@ export const NO_PROXY_AT = 'No proxy answers at';
 /** No waiting cures what somebody has to do in this system or its network first. */
 export function isForSystemSettings(text: string): boolean {
   return (
-    isUntrustedCertificate(text) ||
+    UNTRUSTED.test(text) ||
+    WRONG_TIME.test(text) ||
     WRONG_NAME.test(text) ||
     SIGNED_OUT_OF_PROXY.test(text) ||
     (text.startsWith(NO_PROXY_AT) && speaksNoHttps(text))
@@ -49,7 +48,9 @@ const NO_ANSWER_IN_TIME = /^(?:[\w ]*error\W+)?Request timed out\b|Connect Timeo
 
 /** What a program's own words about a connection come to, where that is known. */
 export function explainConnection(text: string): string | undefined {
-  if (isUntrustedCertificate(text)) return UNTRUSTED_CERTIFICATE;
+  if (UNTRUSTED.test(text)) return UNTRUSTED_CERTIFICATE;
+  if (WRONG_TIME.test(text))
+    return "By this system's clock, the server's certificate has expired or is not valid yet. Check the date and the time of this system. If both are right, whoever runs the server has to renew its certificate.";
   if (WRONG_NAME.test(text))
     return `Another server answered than the one that was asked. ${MAY_WANT_SIGN_IN} the address.`;
   if (text.startsWith(NO_ANSWER) || /body is an HTML page/.test(text)) return PAGE_ANSWERED;

@@ -144,6 +144,17 @@ test('a bare failure becomes an issue a person can read', () => {
     'Connection error.: certificate signature failure (CERT_SIGNATURE_FAILURE)',
   ])
     expect(harnessFailureIssue(words, 'pi')).toMatchObject({ message: UNTRUSTED_CERTIFICATE, retryable: false });
+  for (const words of [
+    'Connection error.: certificate has expired (CERT_HAS_EXPIRED)',
+    'API Error: Unable to connect to API: SSL certificate is not yet valid',
+    'error sending request for url: invalid peer certificate: certificate expired: verified at UNIX time 1',
+    'invalid peer certificate: NotValidYet',
+  ])
+    expect(harnessFailureIssue(words, 'pi')).toMatchObject({
+      kind: 'unknown',
+      message: expect.stringContaining('Check the date and the time of this system.'),
+      retryable: false,
+    });
   const portal =
     "Connection error.: Hostname/IP does not match certificate's altnames: Host: api.example.com. is not in the cert's altnames: DNS:wifi.example";
   const signIn = harnessFailureIssue(portal, 'pi');

@@ -1,4 +1,4 @@
-import { isUntrustedCertificate, UNTRUSTED_CERTIFICATE } from '../../lib/connection-failure.ts';
+import { explainConnection, isForSystemSettings } from '../../lib/connection-failure.ts';
 import { isRecord } from '../../lib/validation.ts';
 
 const NETWORK_ERROR_CODES =
@@ -17,10 +17,12 @@ export function isNetworkError(error: unknown): boolean {
   );
 }
 
-/** What to say of such an error: the given words, unless the user's system has to be told first whom it may trust. */
+/** What to say of such an error: the given words, unless something has to be done in the user's system or its network first. */
 export function explainSilence(error: unknown, words: string): string {
-  const isUntrusted = withCauses(error).some(({ message }) => isUntrustedCertificate(String(message)));
-  return isUntrusted ? UNTRUSTED_CERTIFICATE : words;
+  const reason = withCauses(error)
+    .map(({ message }) => String(message))
+    .find(isForSystemSettings);
+  return (reason && explainConnection(reason)) ?? words;
 }
 
 /** For a program that tells of its failed request in words alone, and names the reason among them. */
