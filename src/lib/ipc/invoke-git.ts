@@ -4,6 +4,7 @@ import type {
   ConflictWorkFile,
   GitBranch,
   GitCommit,
+  GitCommitAnswer,
   GitCredentialStatus,
   GitFileChange,
   GitFileDiff,
@@ -91,7 +92,7 @@ export const invokeGitContract = {
   'git:listStashes': channel<(projectId: string, scopeBucketId?: string) => GitStash[]>(),
   'git:popStash': channel<(projectId: string, stashId?: string, scopeBucketId?: string) => GitStatus>(),
   'git:dropStash': channel<(projectId: string, stashId?: string, scopeBucketId?: string) => GitStatus>(),
-  'git:commit': channel<(projectId: string, message: string, scopeBucketId?: string) => GitStatus>(),
+  'git:commit': channel<(projectId: string, message: string, scopeBucketId?: string) => GitCommitAnswer>(),
   'git:amend': channel<(projectId: string, message: string, hash: string, scopeBucketId?: string) => GitStatus>(),
   'git:commitDiff': channel<(projectId: string, hash: string, scopeBucketId?: string) => GitFileChange[]>(),
   'git:commitFileDiff':

@@ -69,7 +69,7 @@ export async function stageFiles(
 export async function stageForCommit(checkout: Checkout, all: readonly GitFileChange[]): Promise<void> {
   const shown = checkout.snapshot?.status;
   const seen = shown && new Set([...shown.changes.filter(({ staged }) => staged), ...all].map(({ path }) => path));
-  const { branch, changes: now, conflictState } = await statusNow(checkout);
+  const { branch, changes: now } = await statusNow(checkout);
   if (shown && branch !== shown.branch)
     throw new Error(`Another branch was checked out meanwhile: ${branch ?? 'none'}. Look at the changes again.`);
   const staged = now.filter((change) => groupOf(change) === 'staged');
@@ -79,12 +79,13 @@ export async function stageForCommit(checkout: Checkout, all: readonly GitFileCh
     throw new Error(
       `Staged elsewhere meanwhile: ${someOf(unseen.map(({ path }) => path))}. Look at the changes again.`,
     );
-  if (staged.length > 0) return;
-  // Git makes no commit of nothing, and has no word about it. A merge is one without changes, too.
-  const wanted = new Set(all.map(idOf));
-  if (seen?.size && conflictState !== 'merge' && !now.some((change) => wanted.has(idOf(change))))
+  if (staged.length === 0 && all.length > 0) await stageFiles(checkout, all, now);
+}
+
+export async function commitStaged({ api, projectId, scope }: Checkout, message: string): Promise<void> {
+  const { hadNothing } = await api.invoke('git:commit', projectId, message, scope);
+  if (hadNothing)
     throw new Error('Nothing of this is left to commit: somebody has committed or discarded it meanwhile.');
-  if (all.length > 0) await stageFiles(checkout, all, now);
 }
 
 export async function stage(checkout: Checkout, changes?: readonly GitFileChange[]): Promise<void> {

@@ -5,7 +5,7 @@ import { CONNECTION_LOST, CONNECTION_TIMED_OUT } from '../../lib/vantles/lost-an
 import { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 import type { Asked, Workspace } from '../state/workspace.ts';
-import { hasMessage, isLastPushed, stage, stageFiles, stageForCommit } from './change-actions.ts';
+import { commitStaged, hasMessage, isLastPushed, stage, stageFiles, stageForCommit } from './change-actions.ts';
 import { Checkout, type Snapshot } from './checkout.ts';
 
 beforeEach(() => {
@@ -161,13 +161,18 @@ test('a commit takes what its reader has just staged, and nothing that an agent 
   const invoke = async (channel: string, _project: string, paths: string[]) => {
     if (channel === 'git:stage') for (const path of paths) index.add(path);
     const changes = files.map((path) => ({ path, status: 'modified', staged: index.has(path) }));
+    if (channel === 'git:commit') return { hadNothing: !changes.some(({ staged }) => staged) };
     return channel === 'git:status' ? { branch, changes, conflicted: [] } : [];
   };
   const parts = { api: { invoke }, notices: new Notices(), projects: { readBranches() {} } };
   const checkout = new Checkout(parts as unknown as Workspace, { projectId: 'p' });
   await checkout.refresh();
   const [done, half] = checkout.snapshot!.status.changes;
-  const commit = (...all: GitFileChange[]) => checkout.act('Committing', () => stageForCommit(checkout, all));
+  const commit = (...all: GitFileChange[]) =>
+    checkout.act('Committing', async () => {
+      await stageForCommit(checkout, all);
+      await commitStaged(checkout, 'Done');
+    });
 
   // The button still speaks of both while the first is being staged.
   await Promise.all([stage(checkout, [done!]), commit(done!, half!)]);

@@ -4,7 +4,7 @@ import type { GitCommit } from '../../lib/types/source-control/git.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import { count } from '../ui/count.ts';
 import { useUnsaved } from '../ui/use-unsaved.ts';
-import { groupOf, hasMessage, isLastPushed, isLeftOut, stageForCommit } from './change-actions.ts';
+import { commitStaged, groupOf, hasMessage, isLastPushed, isLeftOut, stageForCommit } from './change-actions.ts';
 import type { GitProps } from './checkout.ts';
 
 const wholeMessage = ({ message, body }: GitCommit): string => `${message}\n\n${body}`.trim();
@@ -46,7 +46,7 @@ export function CommitForm({ checkout, snapshot }: GitProps) {
         await stageForCommit(checkout, all);
         await (amended
           ? api.invoke('git:amend', projectId, message, amended.hash, scope)
-          : api.invoke('git:commit', projectId, message, scope));
+          : commitStaged(checkout, message));
         checkout.workspace.notices.say('Committed.');
       },
       ({ recent: [now] }) => now !== undefined && now.hash !== last?.hash && hasMessage(now, message),

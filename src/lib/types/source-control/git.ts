@@ -43,6 +43,11 @@ export interface GitStatus {
   emptySubmodules?: string[];
 }
 
+export interface GitCommitAnswer extends GitStatus {
+  /** No commit was made: somebody else may have committed it all while a hook ran. */
+  hadNothing?: boolean;
+}
+
 export interface GitLineCount {
   path: string;
   additions: number;

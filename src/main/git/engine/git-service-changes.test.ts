@@ -131,7 +131,7 @@ test('a failed hook and a held lock are told in git’s words, and an abandoned 
   using place = repositories();
   const { repo } = place;
   repo.commit('Start', { a: '1' });
-  expect(await git.commit(repo.path, 'Nothing')).toMatchObject({ clean: true });
+  expect(await git.commit(repo.path, 'Nothing')).toMatchObject({ clean: true, hadNothing: true });
   repo.write({ a: '2', '.git/index.lock': '' });
   await expect(git.stage(repo.path, ['a'])).rejects.toThrow(/Unable to create .*index\.lock/);
   await expect(git.stash(repo.path)).rejects.toThrow('index.lock');

@@ -1,6 +1,7 @@
 import { errorText } from '../../../lib/error-text.ts';
 import type {
   GitCommit,
+  GitCommitAnswer,
   GitFileChange,
   GitFileDiff,
   GitResetMode,
@@ -56,14 +57,17 @@ export class GitServiceCommits {
     });
   }
 
-  /** With nothing staged, nothing happens. */
-  commit(projectPath: string, message: string): Promise<GitStatus> {
-    return this.#core.mutate(projectPath, (git) =>
+  /** With nothing staged, nothing happens but that the answer says so. */
+  async commit(projectPath: string, message: string): Promise<GitCommitAnswer> {
+    const answer: Pick<GitCommitAnswer, 'hadNothing'> = {};
+    const status = await this.#core.mutate(projectPath, (git) =>
       commitWith(git, message).catch((error: unknown) => {
         const said = error instanceof GitCommandError ? error.run.stdout.toString() : '';
         if (!/^(nothing to commit|nothing added to commit|no changes added to commit)/m.test(said)) throw error;
+        answer.hadNothing = true;
       }),
     );
+    return { ...status, ...answer };
   }
 
   /** Rewrites the last commit, if that is still the one that is meant. */
