@@ -58,6 +58,16 @@ test('an answer that was lost with the line is not carried out once the line is 
   await expect.poll(async () => (await threadOf(page, thread))?.status).toBe('interrupted');
   const { settings } = (await threadOf(page, thread))!;
   expect(existsSync(join(settings!.vantlePath!.replace(machine.home, machine.homeFolder), 'kept-tiles'))).toBe(true);
+
+  // Nor are words that were stopped before they got there.
+  machine.cutCable();
+  try {
+    await say(page, 'vantle: clear the cellar, too');
+    await page.getByRole('main').getByRole('button', { name: 'Stop', exact: true }).click();
+  } finally {
+    machine.mendCable();
+  }
+  await page.getByText('Not read: stopped before').waitFor({ timeout: 90_000 });
 }, 300_000);
 
 test('a folder that lies on another machine alone becomes a project, whose threads work in it', async () => {

@@ -4,6 +4,8 @@ import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import { entriesOf } from './ask-actions.tsx';
 import { askOf } from './turns.ts';
 
+const isStored = (id: string) => id === 'stored';
+
 test("a worker's brief is copied without the key to its Assignment", () => {
   const writeText = vi.fn<(text: string) => void>();
   vi.stubGlobal('navigator', { clipboard: { writeText } });
@@ -14,7 +16,7 @@ test("a worker's brief is copied without the key to its Assignment", () => {
     createdAt: 0,
     parts: [{ type: 'text', id: 't', messageID: 'm', text }],
   };
-  const workspace = { currentThread: () => ({ id: 'worker' }), open: { get: () => ({ conversation: {} }) } };
+  const workspace = { currentThread: () => ({ id: 'worker' }), open: { get: () => ({ conversation: { isStored } }) } };
   const turn = { id: 'm', lastId: 'm', stretches: [], items: [], tasks: [], ask: askOf(message) };
   const copy = entriesOf(workspace as never, turn, false).find(({ label }) => label === 'Copy the message');
   copy?.run?.();
@@ -26,6 +28,7 @@ test('a message is sent again at once as long as nothing later is lost with it',
   const sendAgain = vi.fn();
   const asked = vi.fn<(question: { run: () => void }) => void>();
   const conversation = {
+    isStored,
     load: { get: () => ({ state: 'ready', hasOlder: false, hasNewer: false }) },
     shown: { get: () => ({ messages }) },
   };
@@ -46,11 +49,21 @@ test('a message is sent again at once as long as nothing later is lost with it',
   expect(sendAgain.mock.calls.map(([, { replaces }]) => replaces)).toEqual(['last', 'first']);
 });
 
+test('a message is deleted once it is stored, as its agent would get one on its way all the same', () => {
+  const workspace = { currentThread: () => ({ id: 'thread' }), open: { get: () => ({ conversation: { isStored } }) } };
+  const offered = ['stored', 'on its way'].map((id) => {
+    const ask = askOf({ id, role: 'user', createdAt: 0, parts: [] });
+    const turn = { id, lastId: id, stretches: [], items: [], tasks: [], ask };
+    const entries = entriesOf(workspace as never, turn, false);
+    return entries.filter(({ label, disabled }) => label.startsWith('Delete') && !disabled).length;
+  });
+  expect(offered).toEqual([3, 0]);
+});
+
 test('a new thread goes on from any answer but the one that is being written', () => {
-  const conversation = { isStored: (id: string) => id === 'kept' };
-  const workspace = { currentThread: () => ({ id: 'thread' }), open: { get: () => ({ conversation }) } };
+  const workspace = { currentThread: () => ({ id: 'thread' }), open: { get: () => ({ conversation: { isStored } }) } };
   const ask = askOf({ id: 'm', role: 'user', createdAt: 0, parts: [] });
-  const isOffered = ['kept', 'written'].map((lastId) => {
+  const isOffered = ['stored', 'written'].map((lastId) => {
     const turn = { id: 'm', lastId, stretches: [], items: [], tasks: [], ask };
     const entry = entriesOf(workspace as never, turn, true).find(({ label }) => label.startsWith('Go on from here'));
     return !entry?.disabled;

@@ -91,7 +91,8 @@ export function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean):
   };
   const remove = (label: string, text: string, run: () => Promise<unknown>, apart = false): MenuEntry => ({
     label: `${label}…`,
-    disabled: busy,
+    // One on its way has to be stopped, or its agent gets it all the same.
+    disabled: busy || !conversation.isStored(message.id),
     apart,
     run: () =>
       workspace.asked.set({

@@ -75,7 +75,7 @@ export function RunningLine({
   // A Vantle out of reach takes no answer.
   const note = !waiting || runsOnVantle(settingsOfTurn(thread)) ? status?.note : undefined;
 
-  if (!busy && !waiting && isSending) return <Sending thread={thread} />;
+  if (!busy && !waiting && isSending) return <Sending thread={thread} turn={turn} />;
   // The conversation is summarised between two turns.
   if (!busy && !waiting && status?.state === 'working' && note)
     return (
@@ -137,13 +137,13 @@ function Try({ thread: { lostTurns } }: { thread: Thread }) {
   );
 }
 
-function StopButton({ thread }: { thread: Thread }) {
+function StopButton({ thread, lasts = false }: { thread: Thread; lasts?: boolean }) {
   const workspace = useWorkspace();
   const [isStopping, setIsStopping] = useState(false);
   const stop = async () => {
     setIsStopping(true);
     await workspace.stopTurn(thread);
-    setIsStopping(false);
+    setIsStopping(lasts);
   };
   return (
     <button type="button" className="quiet" disabled={isStopping} onClick={() => void stop()}>
@@ -164,7 +164,7 @@ function Late({ before, children }: { before: string; children: string }) {
 }
 
 /** A machine that is slow to answer, out of reach or not set up yet keeps a message for a while. */
-function Sending({ thread }: { thread: Thread }) {
+function Sending({ thread, turn }: { thread: Thread; turn: Turn | undefined }) {
   const isLate = useLate();
   const vantles = vantlesOf(useWorkspace());
   const machine = useSelected(vantles.registry, () => vantles.named(thread.settings?.vantleId ?? ''));
@@ -172,6 +172,9 @@ function Sending({ thread }: { thread: Thread }) {
     isLate && (
       <Strip mark="run">
         <span className="now cut">{machine?.kind === 'ssh' ? `Connecting to ${machine.name}` : 'Sending'}</span>
+        <span className="push" />
+        {/* A stopped message still waits for the machine to answer. The next one can be stopped, too. */}
+        <StopButton key={turn?.id} thread={thread} lasts />
       </Strip>
     )
   );
