@@ -54,7 +54,7 @@ export function SavedField({ name, of, note, value, placeholder, kind, onSave }:
   const leavePage = useEffectEvent(() => {
     if (typed === null || typed === value || typed === found || typed === sending.current) return;
     const rest = isKept ? ' yet. What you typed is still there.' : '.';
-    notices.add({ kind: 'info', message: `“${name}” was not saved${rest}` });
+    notices.add({ kind: isKept ? 'asks' : 'error', message: `“${name}” was not saved${rest}` });
   });
   useEffect(() => {
     isShown.current = true;
