@@ -5,7 +5,7 @@ import type { Thread } from '../../../../lib/types/thread.ts';
 import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import { cutOffNote } from '../../../drivers/prompt-text.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { requestsAtTheEnd } from './continuation-request.ts';
+import { requestsAtTheEnd, unansweredRequests } from './continuation-request.ts';
 
 /**
  * The words at the end of a conversation whose last turn was cut off. The person has read them, and may speak of them, while
@@ -64,22 +64,24 @@ async function sessionOf(
 export const unfinishedParts = ({ parts }: AgentMessage): AgentPart[] =>
   parts.slice(parts.findLastIndex(({ type }) => type === 'tool') + 1);
 
-/** What the user had said at the end of these messages, and the agent that was stopped then dropped unread. */
+/** What the user had said since the last answer, and the agent that was stopped then dropped unread. */
 export async function droppedRequests(
   host: ChatEngine,
   thread: Thread,
   driverId: string,
   messages: readonly AgentMessage[],
 ): Promise<AgentMessage[]> {
-  const requests = requestsAtTheEnd(messages);
+  const requests = unansweredRequests(messages);
   const session = requests.length > 0 ? await sessionOf(host, thread, driverId) : undefined;
   if (!session) return [];
   const { driver, projectPath, sessionId } = session;
   const holds = async (request?: AgentMessage) =>
     !request || ((await driver.holdsPrompt?.(projectPath, sessionId, request.id)) ?? true);
+  // Where it has worked since, it has read the first of them. Those behind may have waited for the end of a call.
+  const read = requestsAtTheEnd(messages).length < requests.length ? 1 : 0;
   // Where one was read, those before it were told with it.
   let first = requests.length;
-  while (!(await holds(requests[first - 1]))) first -= 1;
+  while (first > read && !(await holds(requests[first - 1]))) first -= 1;
   return requests.slice(first);
 }
 

@@ -128,7 +128,7 @@ test('words that wait for the agent go along, and are read elsewhere', async () 
   await engine.steerPrompt(TEST_PROJECT, 't', 'And the wall');
   const released = await releaseThreadForTransfer(engine, TEST_PROJECT, 't', 1);
   expect(await adoptTransferredThread(engine, TEST_PROJECT, 't', readHandedOffWork(released))).toEqual({ ok: true });
-  await vi.waitFor(() => expect(driver.prompts.at(-1)?.text).toBe('And the wall'));
+  await vi.waitFor(() => expect(driver.prompts.at(-1)?.text).toMatch(/\n\nAnd the wall\n\nContinue$/));
   await vi.waitFor(async () => expect(await fixture.status()).toBe('completed'));
 });
 

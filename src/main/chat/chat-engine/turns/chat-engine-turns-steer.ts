@@ -151,6 +151,29 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     return message;
   }
 
+  /**
+   * For words that have the agent go on with what it was at: those that wait are told with them, as they may say otherwise.
+   * `stored` is called once all stand in the conversation.
+   */
+  async tellWaiting(
+    thread: Thread,
+    tell: (waiting: readonly AgentMessage[], stored: () => Promise<void>) => Promise<void>,
+  ): Promise<void> {
+    const { transcripts } = this.host.threadManager;
+    const waiting = this.#waiting(thread.id, 'step');
+    const call = waiting.findIndex(isCall);
+    const due = call === -1 ? waiting : waiting.slice(0, call);
+    if (due.length === 0) return tell(due, async () => {});
+    for (const { id } of due) this.#sending.add(id);
+    const settle = this.#open(thread.id);
+    try {
+      await tell(due, async () => transcripts.setUnread(thread, due, null, Date.now()));
+    } finally {
+      for (const { id } of due) this.#sending.delete(id);
+      await settle();
+    }
+  }
+
   /** For a thread whose turn may be over: what waited begins the next one. Never rejects. */
   async settleWaiting({ id, sessionId = '' }: Thread): Promise<void> {
     await this.host.state.sessionIdleFinalizations.get(sessionId);

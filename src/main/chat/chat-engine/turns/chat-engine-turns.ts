@@ -1,5 +1,5 @@
 import type { AgentEvent } from '../../../../lib/types/agent-event.ts';
-import type { SubagentPart } from '../../../../lib/types/agent-message.ts';
+import type { AgentMessage, SubagentPart } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver, ModelCandidate } from '../../../../lib/types/driver.ts';
 import type { ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
@@ -237,10 +237,22 @@ export class ChatEngineTurns extends EngineUnit {
     }
   }
 
-  /** The nudge with everything that was asked since the last answer: the session may not hold it any more. */
-  async continuationTurnRequest(projectId: string, threadId: string, nudge: string): Promise<ContinuationRequest> {
+  /**
+   * The nudge with everything that was asked since the last answer: the session may not hold it any more. What waited for the
+   * agent until now is part of it.
+   */
+  async continuationTurnRequest(
+    projectId: string,
+    threadId: string,
+    nudge: string,
+    waiting: readonly AgentMessage[],
+  ): Promise<ContinuationRequest> {
     try {
-      const messages = await this.host.threadManager.loadMessageRecords(projectId, threadId);
+      const records = await this.host.threadManager.loadMessageRecords(projectId, threadId);
+      const told = new Set(waiting.map(({ id }) => id));
+      const messages = records.map(({ unread, ...message }) =>
+        unread && !told.has(message.id) ? { ...message, unread } : message,
+      );
       const request = requestToContinue(messages, lastStop(this.host, threadId));
       if (request) return { ...request, text: continuationRequestPrompt(request, nudge) };
     } catch (error) {

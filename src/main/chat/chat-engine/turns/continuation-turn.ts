@@ -17,17 +17,21 @@ import { type PromptOptions, TurnUnderWayError } from './turn-preparation.ts';
 /** Goes on with the thread's work: an ordinary turn that relays everything the user still has no answer to. */
 export async function sendContinuation(
   host: ChatEngine,
-  { projectId, id, settings }: Thread,
+  thread: Thread,
   nudge = 'Continue',
   { specAction, onlyAtRest }: Pick<PromptOptions, 'specAction' | 'onlyAtRest'> = {},
 ): Promise<void> {
+  const { projectId, id, settings } = thread;
   if (!settings) throw new Error(`Thread settings are unavailable: ${id}`);
-  const request = await host.units.turns.continuationTurnRequest(projectId, id, nudge);
-  await host.sendInternalPrompt(projectId, id, validateThreadSettings(settings), request.text, {
-    ...wentWith(request),
-    specAction,
-    onlyAtRest,
-    contract: host.state.answerContracts.get(id),
+  await host.units['turns-steer'].tellWaiting(thread, async (waiting, stored) => {
+    const request = await host.units.turns.continuationTurnRequest(projectId, id, nudge, waiting);
+    await host.sendInternalPrompt(projectId, id, validateThreadSettings(settings), request.text, {
+      ...wentWith(request),
+      specAction,
+      onlyAtRest,
+      contract: host.state.answerContracts.get(id),
+      ...(waiting.length > 0 && { stored }),
+    });
   });
 }
 

@@ -604,6 +604,29 @@ describe('what the user does meanwhile', () => {
     expect(JSON.stringify(stored).match(/before you read it/g)).toBeNull();
   });
 
+  test('so is what it took while a call of its own was already on the way', async () => {
+    const driver = Object.assign(new ScriptedDriver(), {
+      holdsPrompt: async (_path: string, _sessionId: string, id: string) =>
+        driver.prompts.some(({ userMessageId }) => userMessageId === id),
+    });
+    let call: () => unknown = () => undefined;
+    driver.play((turn) => {
+      turn.accept();
+      call = () => turn.tool('bash', { command: 'count ducks' });
+    });
+    await using running = await testEngine([driver]);
+    const { engine } = running;
+    await running.createThread('thread');
+    await say(engine, 'thread', 'Count the ducks');
+    await engine.steerPrompt(TEST_PROJECT, 'thread', 'And the swans');
+    await pass(100);
+    call();
+    await engine.abort(TEST_PROJECT, 'thread');
+    await rest(running, 'thread', 'interrupted');
+    await say(engine, 'thread', 'And the geese');
+    expect(driver.prompts[1]?.text).toMatch(/before you read it:\nAnd the swans\n[^]*And the geese$/);
+  });
+
   test('an agent that was stopped is told the end of its answer, unless it had finished it', async () => {
     const holdsAnswer = vi.fn(async () => false);
     const holdsSession = vi.fn(async () => true);

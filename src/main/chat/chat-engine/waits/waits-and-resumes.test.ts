@@ -610,6 +610,30 @@ test('a turn that broke off goes on with the agent that was at it, and the next 
   expect((await threadManager.getThread(TEST_PROJECT, 'thread'))?.settings).toMatchObject(next);
 });
 
+test('an agent goes on after a restart with what the user had said to it on the way', async () => {
+  const driver = new ScriptedDriver();
+  driver.play((turn) => {
+    turn.accept();
+    turn.tool('bash', { command: 'tear down' });
+  });
+  await using running = await start(driver);
+  const { engine } = running;
+  const { threadManager } = engine;
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Tear the shed down');
+  await engine.steerPrompt(TEST_PROJECT, 'thread', 'No, leave the roof');
+  engine.sessionRegistry.clear();
+  engine.sessionStatuses.clear();
+  driver.busySessions.clear();
+  await resumeRecoveredThreads(engine, [await threadManager.setStatus(TEST_PROJECT, 'thread', 'interrupted')]);
+  expect(driver.prompts[1]?.text).toMatch(/Tear the shed down\n\nNo, leave the roof\n\nContinue$/);
+  await pass(1_000);
+  expect([driver.prompts.length, driver.steers, threadManager.transcripts.unread('thread', 'step')]).toEqual([
+    2,
+    [],
+    [],
+  ]);
+});
+
 test('what the user writes right after a restart is not interrupted by the work that goes on', async () => {
   const driver = new ScriptedDriver();
   driver.play(answer('Half'), (turn) => turn.accept());
