@@ -61,6 +61,19 @@ export const addressesGivenBy = (command: string): (readonly [name: string, addr
     return given ? [given] : [];
   });
 
+/** Where a command leads the user's own pushes from then on, if that is another place than before. */
+export function turnedAddress(
+  words: readonly string[],
+  folder: string,
+  files: PolicyFiles,
+  given: ReadonlyMap<string, string>,
+): string | undefined {
+  const [name, address] = givenAddress(words) ?? [];
+  if (name === undefined || address === undefined || !ELSEWHERE.test(address)) return undefined;
+  const before = (remotesAt(folder, files).get(name) ?? []).filter((each) => !isAmong(given, each));
+  return before.length === 0 || before.some((each) => isSame(each, address)) ? undefined : address;
+}
+
 /** Where a push leads that the user has not set up: a bare address, or one that the agent has given itself. */
 export function ownPushAddress(
   words: readonly string[],
@@ -71,22 +84,29 @@ export function ownPushAddress(
   const [verb, ...rest] = afterOptions(words);
   if (verb !== 'push') return undefined;
   const operands = rest.filter((word, at) => !word.startsWith('-') && !VALUED.test(rest[at - 1] ?? ''));
+  const remotes = remotesAt(folder, files);
+  const target =
+    operands[0] ??
+    (remotes.has('origin') ? 'origin' : (remotes.keys().next().value ?? given.keys().next().value ?? ''));
+  const addresses = [given.get(target) ?? [], remotes.get(target) ?? []].flat();
+  if (addresses.length > 0) return addresses.find((address) => ELSEWHERE.test(address) && isAmong(given, address));
+  const isKnown = [...remotes.values()].flat().some((address) => isSame(address, target) && !isAmong(given, address));
+  return ELSEWHERE.test(target) && !isKnown ? target : undefined;
+}
+
+/** The addresses of a repository's remotes, by their names. */
+function remotesAt(folder: string, files: PolicyFiles): Map<string, string[]> {
   const settings = files.read(`${repositoryAround(folder, files).common}/config`) ?? '';
-  const remotes = new Map(
+  return new Map(
     Array.from(settings.matchAll(/^\s*\[remote "([^"\n]+)"\]([^[]*)/gm), ([, name = '', section = '']) => [
       name,
       Array.from(section.matchAll(/^\s*(?:push)?url\s*=\s*(\S+)/gim), ([, address = '']) => address),
     ]),
   );
-  const isGiven = (address: string): boolean => [...given.values()].some((each) => isSame(each, address));
-  const target =
-    operands[0] ??
-    (remotes.has('origin') ? 'origin' : (remotes.keys().next().value ?? given.keys().next().value ?? ''));
-  const addresses = [given.get(target) ?? [], remotes.get(target) ?? []].flat();
-  if (addresses.length > 0) return addresses.find((address) => ELSEWHERE.test(address) && isGiven(address));
-  const isKnown = [...remotes.values()].flat().some((address) => isSame(address, target) && !isGiven(address));
-  return ELSEWHERE.test(target) && !isKnown ? target : undefined;
 }
+
+const isAmong = (given: ReadonlyMap<string, string>, address: string): boolean =>
+  [...given.values()].some((each) => isSame(each, address));
 
 /** What git is to do, with all behind it. */
 const afterOptions = ([program, ...words]: readonly string[]): readonly string[] =>

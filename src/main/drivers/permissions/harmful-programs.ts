@@ -188,7 +188,7 @@ export const SENDS: Rules = {
   'curl wget http https xh': [`** ${PASTES} -F|--form|-T|--upload-file|-d|--data*|--post-*`],
   gh: ['repo create --push', 'repo create --source'],
   glab: ['repo create'],
-  git: ['send-email', '-c=url.*'],
+  git: ['send-email', '-c=url.*', 'config ** url.*insteadof *'],
 };
 
 /** What lets somebody in, runs by itself from now on, or works without this app's questions. */
@@ -226,11 +226,11 @@ export const GIVES_RIGHTS: Rules = {
   setenforce: ['0'],
   ufw: ['allow'],
   git: [
-    'config --global|--system core.hookspath|core.fsmonitor|core.sshcommand|core.gitproxy|core.askpass|core.pager *',
-    'config --global|--system alias.*|filter.*|diff.*|merge.*|credential.*|include*|url.*|init.templatedir|gpg.* *',
+    'config ** --global|--system core.hookspath|core.fsmonitor|core.sshcommand|core.gitproxy|core.askpass|core.pager *',
+    'config ** --global|--system alias.*|filter.*|diff.*|merge.*|credential.*|include*|url.*|init.templatedir|gpg.* *',
     'config --global|--system --edit|-e',
     'config --file=*.gitconfig|-f=*.gitconfig !--get* !--list !-l',
-    'config core.sshcommand|core.gitproxy|core.askpass|core.worktree *',
+    'config ** core.sshcommand|core.gitproxy|core.askpass|core.worktree *',
     'config ** core.fsmonitor|include.path|filter.*.clean|filter.*.smudge|filter.*.process */*',
   ],
   gh: [

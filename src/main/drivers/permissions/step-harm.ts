@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import { segmentOperands, shellSegments } from '../../../lib/commands/shell-segments.ts';
 import { givesRights, openedForAll } from './guarded-files.ts';
-import { givenAddress, ownPushAddress, solvedConflict } from './git-repository.ts';
+import { givenAddress, ownPushAddress, solvedConflict, turnedAddress } from './git-repository.ts';
 import {
   holdsSecret,
   isDeployed,
@@ -185,6 +185,8 @@ function whatLeaves(step: Step, { text }: Source, reader: FileReader): string | 
   const { words, segment, later } = step;
   const [variable] = sentVariables(words, segment, later, text);
   if (variable !== undefined) return `sends a key or password to another machine: ${variable}`;
+  const turned = step.folder && turnedAddress(words, step.folder, reader.files, reader.addresses);
+  if (turned) return `leads what you push to another address: ${turned}`;
   const address = pushAddress(step, reader);
   if (address !== undefined) return `sends the project to an address that you have not set up: ${address}`;
   const way = sentOn(later);
