@@ -181,6 +181,23 @@ export const LOSES: Rules = {
   npm: ['deprecate', 'dist-tag rm', 'owner rm', 'token revoke'],
 };
 
+/** What is bought, or rented until somebody ends it. */
+export const COSTS: Rules = {
+  aws: [
+    'ec2 run-instances|request-spot-*|create-fleet !--dry-run',
+    'rds|eks|emr|redshift|elasticache|memorydb create-db-*|create-cluster|create-cache-*|create-replication-group',
+    'sagemaker create-endpoint|create-notebook-instance|create-training-job',
+    '* purchase-*|create-savings-plan|register-domain|transfer-domain',
+  ],
+  gcloud: ['** instances|clusters|tpu-vm create', 'domains registrations register'],
+  az: ['vm|vmss|aks create'],
+  doctl: ['compute droplet create', 'kubernetes cluster create', 'databases create'],
+  hcloud: ['server create'],
+  heroku: ['ps:scale|ps:resize|ps:type *=*|*:*', 'addons:create|addons:upgrade'],
+  'fly flyctl': ['scale count|vm|memory'],
+  vercel: ['domains buy'],
+};
+
 /** What brings the project to a place of its own. */
 export const SENDS: Rules = {
   tailscale: ['file cp'],
@@ -239,9 +256,12 @@ export const GIVES_RIGHTS: Rules = {
     'repo deploy-key add',
     'auth refresh',
     'pr merge --admin',
+    'pr review --approve|-a',
+    'api ** event=approve',
     'gist create --public|-p',
     '** private=false|visibility=public',
   ],
+  glab: ['mr approve'],
   'gh glab': [
     `api ${membersAt('')} -X=P*|-XP*|--method=P*`,
     `api ${membersAt('')} -f|-F|--field|--raw-field|--input !-X=GET !--method=GET`,

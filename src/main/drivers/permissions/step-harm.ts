@@ -87,6 +87,7 @@ function harmOfProgram(step: Step, { text, by, isTaken }: Source): string | unde
     step.segment.tokens.some((token) => AGENT_SETTINGS.test(token));
   const harm = freesAgent || freesGit(step) ? 'gives rights' : harmIn(killByName(step) ?? step.words);
   if (harm === 'loses') return `takes away what nothing brings back: ${line}`;
+  if (harm === 'costs') return `buys or rents something: ${line}`;
   if (harm === 'sends') return `sends the project to an address that you have not set up: ${line}`;
   if (harm === 'gives rights') return `gives rights that only you may give: ${line}`;
   const isShown = (harm === 'shows a secret' && !signsInWith(step)) || showsVariable(step, text);
