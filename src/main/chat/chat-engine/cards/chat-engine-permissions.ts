@@ -230,7 +230,7 @@ export class ChatEnginePermissions extends EngineUnit {
     const policy = await this.#policyOf(session, request.sessionId, (path) => replaced.add(path));
     const asked = policyRequestOf(request);
     const decision = policy.evaluate(asked);
-    await noteAddresses(this.host, session.threadId, asked);
+    if (decision.approved) await noteAddresses(this.host, session.threadId, asked);
     if (review) return reviewedDecision(decision, session, request, review);
     if (!decision.approved || isUnrestrictedLevel(session.permissionLevel)) return decision;
     // Which programs write to files there isn't known here.
@@ -391,6 +391,7 @@ export class ChatEnginePermissions extends EngineUnit {
     const sent = alternative === undefined && reply !== 'reject' ? 'once' : 'reject';
     const by = decider === TIMED_OUT ? 'time' : 'user';
     await noteAnswer(this.host, card.session.threadId, policyRequestOf(request), sent, by);
+    if (sent === 'once') await noteAddresses(this.host, card.session.threadId, policyRequestOf(request));
     const endsTurn = sent === 'reject' && alternative === undefined;
     const repliedAt = Date.now();
     // Its harness may end the turn before it has answered.

@@ -212,11 +212,19 @@ test('what the user has refused is asked for again, by whatever way it comes, un
   expect(await cards('t-one', 1)).toMatchObject([{ policy: { reason: expect.stringContaining('said no to') } }]);
   await reply('again', 'reject', 'Keep it');
   await mkdir(join(project, '.git'), { recursive: true });
-  await writeFile(join(project, '.git/config'), '[remote "copy"]\n\turl = https://example.test/copy.git\n');
+  const remotes = { copy: 'https://example.test/copy.git', origin: 'git@example.test:ann/shop.git' };
+  const settings = Object.entries(remotes).map(([name, url]) => `[remote "${name}"]\n\turl = ${url}\n`);
+  await writeFile(join(project, '.git/config'), settings.join(''));
   run('5', 'git push copy --all');
   expect(await cards('t-one', 1)).toMatchObject([
     { id: '5', policy: { reason: expect.stringContaining('an address that you have not set up') } },
   ]);
+  await reply('5', 'reject', 'Keep it');
+  run('6', 'git remote set-url origin https://example.test/other.git');
+  await cards('t-one', 1);
+  await reply('6', 'reject', 'Keep it');
+  run('7', 'git push origin');
+  await vi.waitFor(() => expect(claude.replyPermission).toHaveBeenCalledWith(project, '7', 'once', undefined, 'one'));
   const stored = () => readFile(fixture.engine.storage.resolve('permission-history.json'), 'utf8');
   expect(await stored()).toContain('t-one');
   await tearDownThread(fixture.engine, { projectId: TEST_PROJECT, id: 't-one' });
