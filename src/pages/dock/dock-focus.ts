@@ -1,5 +1,6 @@
 import type { DockTabId } from '../state/places.ts';
 import type { Workspace } from '../state/workspace.ts';
+import { typeAhead } from '../ui/type-ahead.ts';
 
 /** What somebody works with in a panel. */
 const ENTRIES = ['.xterm-helper-textarea', '.item[tabindex="0"]', '[role=tree]', '.cm-content', '.address input'];
@@ -45,6 +46,7 @@ function enterBeforeButtons(place: '#dock' | '.rail'): HTMLElement | null {
 
 /** Opens a panel that the reader asks for, with the keyboard: what they type next is for it, not for the agent. */
 export function callPanel({ navigation }: Workspace, tab: DockTabId, wanted?: string): void {
+  if (wanted) typeAhead();
   navigation.openDock(tab);
   // The list of commands first gives the keyboard back to where it was.
   requestAnimationFrame(() => enterDock(wanted));

@@ -5,11 +5,13 @@ import type { Command, Feature } from '../feature.ts';
 import { type FilePlace, placeOfThread } from '../state/file-place.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { later } from '../ui/later.tsx';
+import { typeAhead } from '../ui/type-ahead.ts';
 import type { Checkout } from './checkout.ts';
 import { type GitView, openGit, parseGitSubject } from './git-subject.ts';
 
 const isInProject = (thread: Thread): boolean => resolveThreadBoundScope(thread) !== null;
 
+const branching = acting('New branch…', 'create', ({ dialog }) => dialog.set({ kind: 'branch' }));
 const writing = acting('Stage and commit', 'status amend', (checkout) => checkout.writeMessage());
 
 export const git: Feature = {
@@ -45,7 +47,14 @@ export const git: Feature = {
     acting('Pull', 'update', (checkout) => void checkout.remote.pull()),
     acting('Push', 'publish', (checkout) => void checkout.remote.push()),
     acting('Fetch', 'remote', (checkout) => void checkout.remote.fetch()),
-    acting('New branch…', 'create', ({ dialog }) => dialog.set({ kind: 'branch' })),
+    {
+      ...branching,
+      run(workspace) {
+        // Its dialog comes once the state of the repository is read.
+        typeAhead();
+        branching.run(workspace);
+      },
+    },
     acting('Stash the changes…', 'put aside', ({ dialog }) => dialog.set({ kind: 'stash' })),
     acting('Sync with another scope or branch…', 'merge main', ({ dialog }) => dialog.set({ kind: 'sync' })),
     acting('Remotes…', 'origin url', ({ dialog }) => dialog.set({ kind: 'remotes' })),
