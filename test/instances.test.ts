@@ -172,7 +172,7 @@ test('a running thread moves to the other instance and goes on there', async () 
   using home = new TestHome();
   await using first = await startWithProject(home);
   await using second = await startExtra(home);
-  model.script({ text: 'I have read half of', hang: true });
+  model.script({ text: 'I have read half of', run: 'sleep 3621' });
   await say(first.page, 'Read the manual');
   await conversationIn(first.page).getByText('I have read half of').waitFor();
   const { id, projectId } = await threadIn(second.page);
@@ -184,7 +184,16 @@ test('a running thread moves to the other instance and goes on there', async () 
   model.script({ text: 'the rest, too.', hang: true });
   await second.page.getByText('Another window works on this thread').waitFor();
   await second.screenshot('runs-elsewhere');
-  await second.page.getByRole('button', { name: 'Go on here' }).click();
+  await conversationIn(second.page).getByText('sleep 3621').waitFor();
+  const move = second.page.getByRole('button', { name: 'Go on here' });
+  const question = second.page.getByRole('alertdialog');
+  for (const answer of ['Leave it there', 'Go on here']) {
+    await move.click();
+    await question.getByText('sleep 3621 still runs').waitFor();
+    expect((await threadIn(second.page)).status).toBe('executing');
+    await second.screenshot('stops-a-command');
+    await question.getByRole('button', { name: answer }).click();
+  }
   await conversationIn(second.page).getByText('the rest, too.').waitFor();
   await conversationIn(first.page).getByText('the rest, too.').waitFor();
   expect(await first.page.evaluate(() => api.invoke('thread:listForeignRuns'))).toMatchObject([

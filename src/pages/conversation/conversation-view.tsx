@@ -174,7 +174,7 @@ function Open({
       <JumpList thread={thread} conversation={conversation} />
       {isPast && <PastLine conversation={conversation} />}
       {foreignRun ? (
-        <ForeignRunLine thread={thread} run={foreignRun} />
+        <ForeignRunLine thread={thread} run={foreignRun} turn={isPast ? undefined : current} />
       ) : (
         <>
           <RunningLine thread={thread} conversation={conversation} turn={isPast ? undefined : current} cards={cards} />
