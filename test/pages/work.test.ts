@@ -211,6 +211,14 @@ describe('files', () => {
     await page.getByRole('button', { name: 'Save it' }).click();
     await soon(() => callsOf(page, 'app:confirmClose')).toHaveLength(1);
     expect(await page.evaluate(() => standIn.world.texts['README.md'])).toBe('a $1 fee, he said!!');
+
+    await page.evaluate(() => standIn.failing.set('thread:setDraftState', 'The disk is full.'));
+    await page.getByRole('textbox', { name: 'Message', exact: true }).fill('And the rest');
+    await close();
+    await page.getByText(/^What you wrote in “.+” is not saved. Quitting loses/).waitFor();
+    await page.evaluate(() => standIn.failing.clear());
+    await page.getByRole('button', { name: 'Save it' }).click();
+    await soon(() => callsOf(page, 'app:confirmClose')).toHaveLength(2);
   });
 
   test('take the keys of the tree until somebody enters the text, which outlives its file', async () => {

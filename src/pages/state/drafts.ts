@@ -352,6 +352,11 @@ export class Drafts {
     await Promise.all(entries.map(([id, entry]) => this.#save(id, entry)));
   }
 
+  /** The threads whose drafts could not be saved. */
+  unsaved(): string[] {
+    return [...this.#entries].filter(([, { failing, draft }]) => failing && !isEmpty(draft.get())).map(([id]) => id);
+  }
+
   #saveIn(ms: number, threadId: string, entry: Entry): void {
     entry.timer ??= setTimeout(() => void this.#save(threadId, entry), ms);
   }

@@ -40,8 +40,7 @@ export function CloseQuestion() {
             if (!(await mayLeavePages(workspace))) return void notices.attempt(() => api.invoke('app:declineClose'));
             const asked = {
               ...sent,
-              // The next version begins with what is not saved.
-              work: sent.install ? sent.work : withUnsaved(sent.work, folders.unsaved()),
+              work: withUnsaved(sent.work, unsavedIn(workspace, sent)),
               waiting: [...threads.all.get().values()]
                 .filter((thread) => needOf(thread) === 'answer')
                 .map(({ id }) => id),
@@ -70,10 +69,10 @@ export function CloseQuestion() {
     });
   };
   const save = async () => {
-    await folders.saveAll();
+    await Promise.all([folders.saveAll(), drafts.flush()]);
     // A slow disk leaves time to choose otherwise.
     if (question.get() !== request) return;
-    const left = { ...request, work: withUnsaved(request.work, folders.unsaved()), hasTried: true };
+    const left = { ...request, work: withUnsaved(request.work, unsavedIn(workspace, request)), hasTried: true };
     if (request.park || quitWords(left.work)) question.set(left);
     else answer(true);
   };
@@ -117,6 +116,12 @@ function showUnsaved({ folders, navigation, threads }: Workspace): void {
   const isSeen = sheet?.kind === 'page' && sheet.page === 'files';
   if (!isSeen && thread && folders.of(thread).files.unsaved().length > 0) navigation.openDock('files');
 }
+
+/** A next version begins with the files that are not saved. Drafts are only left where they could not be saved. */
+const unsavedIn = ({ folders, drafts, threads }: Workspace, { install }: CloseRequest): string[] => [
+  ...drafts.unsaved().map((id) => `What you wrote in “${threads.get(id)?.title ?? 'a thread'}”`),
+  ...(install ? [] : folders.unsaved()),
+];
 
 /** The window itself knows best what it has not saved. */
 const withUnsaved = (work: readonly Work[], files: readonly string[]): Work[] => [
