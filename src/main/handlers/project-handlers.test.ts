@@ -249,7 +249,9 @@ test('a project whose folder was moved is missed, and found where it lies now', 
   expect(await app.invoke('project:listMissing')).toEqual([id]);
   await new RepositoryService().initialize(other.path);
   expect(await app.invoke('project:listBranches')).toEqual({ [other.id]: expect.any(String) });
-  await expect(app.invoke('project:update', id, { path: other.path })).rejects.toThrow('already exists (Other)');
+  await expect(app.invoke('project:update', id, { path: other.path })).rejects.toThrow(
+    'already exists (Other). This project can have that folder once the other one is deleted',
+  );
   await expect(app.invoke('project:update', id, { path: join(home, 'gone') })).rejects.toThrow('gone is not there');
   // One that waits for its user would go on where the folder was; so would an assistant's task.
   const at = { archived: false, workingDirectory: path, boundScope: { projectId: id, scopeBucketId: 'default' } };

@@ -33,6 +33,10 @@ const CONTAINERS = {
   [GLOBAL_BROWSER_PROJECT_ID]: { name: 'Browser', threadLimit: GLOBAL_BROWSER_THREAD_LIMIT },
 } as const;
 
+/** Both may have the same name, and only one of them the conversations that somebody looks for. */
+const WAY_TO_FOLDER =
+  '. This project can have that folder once the other one is deleted. If that is archived, bring it back first';
+
 /** Registers, finds and changes projects. Holds no state besides its repository. */
 export class ProjectManager {
   readonly #repo: ProjectRepo;
@@ -247,13 +251,13 @@ export class ProjectManager {
   async checkNewFolder(project: Project): Promise<void> {
     if (hasFolderHere(project) && !(await isFolder(project.path)))
       throw new Error(`The folder ${project.path} is not there`);
-    this.#refuseDuplicate(project);
+    this.#refuseDuplicate(project, WAY_TO_FOLDER);
   }
 
-  #refuseDuplicate(input: Pick<CreateProjectInput, 'hidden' | 'path' | 'source' | 'host'>): void {
+  #refuseDuplicate(input: Pick<CreateProjectInput, 'hidden' | 'path' | 'source' | 'host'>, wayOut = ''): void {
     if (input.hidden || !input.path) return;
     const existing = this.#repo.findByPath(input.path, input.source === 'ssh' ? input.host : undefined);
-    if (existing) throw new Error(`A project for "${input.path}" already exists (${existing.name})`);
+    if (existing) throw new Error(`A project for "${input.path}" already exists (${existing.name})${wayOut}`);
   }
 
   async #adoptIcon(project: Project): Promise<string | undefined> {
