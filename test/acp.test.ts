@@ -214,6 +214,7 @@ test('an agent that is stopped takes its commands along', async () => {
   await busy.driver.replyPermission(home.project, (await busy.next('permission.asked')).permission.id, 'once');
   await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toMatch(/\d\n/);
   await busy.driver.restartRuntime();
+  expect(kinds(busy.events)).toContain('session.error');
   await expect.poll(() => isAlive(Number(readFileSync(file, 'utf8')))).toBe(false);
 });
 

@@ -450,7 +450,11 @@ export class AcpDriver extends SessionDriver {
     super.releaseProjectResources(projectPath);
   }
 
+  /** What is cut off must not pass for done. */
   override async restartRuntime(): Promise<void> {
+    const error = `${this.name} was restarted in the middle of the turn. Try again to let it go on.`;
+    for (const turn of this.#turns.values())
+      if (turn.process) void this.#endTurn(turn, this.sessionCache.get(turn.sessionId), { error });
     this.#catalogs.clear();
     this.#processes.stopAll();
   }
