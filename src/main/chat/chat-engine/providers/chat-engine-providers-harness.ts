@@ -15,7 +15,7 @@ export class ChatEngineProvidersHarness extends EngineUnit {
     harnessId: string,
     { force = false }: { force?: boolean } = {},
   ): Promise<HarnessRestartResult> {
-    const { deferredHarnessRestarts } = this.host.state;
+    const { acpAgents, deferredHarnessRestarts } = this.host.state;
     await this.host.sharedDriver(harnessId);
     const drivers = this.harnessDrivers(harnessId);
     const refused = { harnessId, restarted: false, interruptedSessions: 0 };
@@ -29,7 +29,7 @@ export class ChatEngineProvidersHarness extends EngineUnit {
         detail: `${busy} ${busy === 1 ? 'thread' : 'threads'} still running on ${harnessId}; the restart waits for them to finish.`,
       };
     }
-    deferredHarnessRestarts.delete(harnessId);
+    const wasDue = deferredHarnessRestarts.delete(harnessId);
     for (const driver of drivers) {
       try {
         await driver.restartRuntime?.();
@@ -37,6 +37,11 @@ export class ChatEngineProvidersHarness extends EngineUnit {
         this.host.log.error('Harness runtime restart failed:', error);
       }
     }
+    // One that was changed while it worked may be another program now, for which its driver was not made.
+    if (wasDue && acpAgents.isAcpAgentId(harnessId))
+      void this.host.units['providers-catalog']
+        .refreshAcpHarnesses()
+        .catch((error: unknown) => this.host.log.error('A changed agent could not be taken up:', error));
     this.host.log.info('Restarted harness runtime', { harnessId, interruptedSessions: busy });
     return { harnessId, restarted: true, interruptedSessions: busy };
   }

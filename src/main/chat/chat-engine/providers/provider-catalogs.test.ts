@@ -276,6 +276,7 @@ test('an added agent keeps its driver until its settings change', async () => {
   engine.sessionStatuses.set('s', { state: 'idle' });
   engine.units['providers-harness'].applyDeferredHarnessRestarts();
   await vi.waitFor(() => expect(restartRuntime).toHaveBeenCalledOnce());
+  await vi.waitFor(async () => expect(await driverOf()).not.toBe(second));
 });
 
 test('a quota comes whole from the best source that has one', async () => {
