@@ -1,9 +1,9 @@
 import { isManagedScopeRoot } from '../../lib/types/scope.ts';
-import { isInside } from '../base/contained-path.ts';
 import { listenerForMoves } from '../checkpoints/changes-by-hand.ts';
 import type { Core } from '../core/core.ts';
 import { GitService } from '../git/engine/git-service.ts';
 import { SyncPeerService } from '../git/engine/sync-peer-service.ts';
+import { workInFolder } from '../workspaces/work-in-project.ts';
 import { registerGitChangeHandlers } from './git-change-handlers.ts';
 import type { GitHandlerContext } from './git-handler-context.ts';
 import { registerGitOperations } from './git-operation-handlers.ts';
@@ -17,11 +17,7 @@ export function startSourceControl(core: Core, resolveGitToken: GitHandlerContex
       const projectId = projectIds.get(path);
       return projectId === undefined ? undefined : listenerForMoves(core.checkpointManager, projectId, path);
     },
-    workIn: async (folder) =>
-      (await core.work.list()).filter(({ threadId }) => {
-        const place = threadId && core.threadManager.findThread(threadId)?.workingDirectory;
-        return place && isInside(folder, place);
-      }),
+    workIn: (folder) => workInFolder(core, folder),
     conflictFileLimit: async () => (await core.storage.getConfig()).conflictFileMaxBytes,
     scanReferences: (root, deletedPaths, files) =>
       core.backgroundIo({ kind: 'dangling-references', root, deletedPaths, files }),

@@ -1,18 +1,21 @@
 import { expect, test } from 'vitest';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Work } from '../../lib/types/work.ts';
-import { workInScope } from './work-in-project.ts';
+import { workInFolder, workInScope } from './work-in-project.ts';
 
 test('the scope of a lead that rests is in use while a worker is at work elsewhere', async () => {
   const threads = [
-    { id: 'lead', projectId: 'p', scopeBucketId: 'plan' },
+    { id: 'lead', projectId: 'p', scopeBucketId: 'plan', workingDirectory: '/trees/plan' },
     { id: 'worker', projectId: 'p', scopeBucketId: 'own', coordinatorThreadId: 'lead' },
     { id: 'other', projectId: 'p' },
   ] as Thread[];
   const work = ['worker', 'other'].map((id): Work => ({ kind: 'agent', name: id, threadId: id, endsWith: 'app' }));
   const services = {
     work: { list: async () => work },
-    threadManager: { listThreads: async (projectId: string) => threads.filter((each) => each.projectId === projectId) },
+    threadManager: {
+      listThreads: async (projectId: string) => threads.filter((each) => each.projectId === projectId),
+      findThread: (id: string) => threads.find((each) => each.id === id),
+    },
   };
   const inScope = async (id: string) => (await workInScope(services, 'p', id)).map(({ name }) => name);
   expect([await inScope('plan'), await inScope('own'), await inScope('default')]).toEqual([
@@ -20,4 +23,5 @@ test('the scope of a lead that rests is in use while a worker is at work elsewhe
     ['worker'],
     ['other'],
   ]);
+  expect((await workInFolder(services, '/trees/plan')).map(({ name }) => name)).toEqual(['worker']);
 });

@@ -2,6 +2,7 @@ import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { ASSISTANT_SPACE_ID, type Thread } from '../../lib/types/thread.ts';
 import type { Work } from '../../lib/types/work.ts';
 import { resolveThreadBoundScope } from '../../lib/workspace/bound-scope.ts';
+import { isInside } from '../base/contained-path.ts';
 import type { WorkUnderWay } from '../system/work-under-way.ts';
 
 export interface ProjectWork {
@@ -43,6 +44,19 @@ export const workInScope = (
       thread.id !== askedBy &&
       [thread, lead].some((each) => (placeOf(each).scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === scopeBucketId),
   );
+
+/** The same of a checkout that git knows by its folder alone. */
+export async function workInFolder(
+  services: Pick<ProjectWork, 'work'> & { threadManager: { findThread(id: string): Thread | undefined } },
+  folder: string,
+): Promise<Work[]> {
+  const find = (id = '') => services.threadManager.findThread(id);
+  return (await services.work.list()).filter(({ threadId }) => {
+    const thread = find(threadId);
+    const places = [thread, find(thread?.coordinatorThreadId)].map((each) => each?.workingDirectory);
+    return places.some((place) => place && isInside(folder, place));
+  });
+}
 
 const placeOf = (thread: Thread): Pick<Thread, 'projectId' | 'scopeBucketId'> =>
   resolveThreadBoundScope(thread) ?? thread;
