@@ -55,6 +55,10 @@ const COPY_MESSAGE_SQL = `INSERT INTO agent_messages (id, thread_id, role, origi
     thinking_level, references_json, project_references_json, created_at, completed_at, generation_ms, author
   FROM agent_messages WHERE id = ?3 AND thread_id = ?4`;
 
+/** Pages may read what messages were sent with, wherever it lies: those of the copy also once the source is deleted. */
+const COPY_GRANTS_SQL = `INSERT INTO attachment_grants (message_id, thread_id, canonical_path, created_at)
+  SELECT ?1, ?2, canonical_path, created_at FROM attachment_grants WHERE message_id = ?3 AND thread_id = ?4`;
+
 /** Copies a conversation into a new thread that remembers where it came from. */
 export class ThreadForkService {
   readonly #deps: ThreadForkDependencies;
@@ -75,7 +79,9 @@ export class ThreadForkService {
     try {
       const ids = new Map(messageIds.map((id) => [id, messageId()]));
       const copied = await database.transactionViaWorker(
-        Array.from(ids, ([id, copyId]) => ({ sql: COPY_MESSAGE_SQL, params: [copyId, fork.id, id, threadId] })),
+        [...ids].flatMap(([id, copyId]) =>
+          [COPY_MESSAGE_SQL, COPY_GRANTS_SQL].map((sql) => ({ sql, params: [copyId, fork.id, id, threadId] })),
+        ),
       );
       if (!copied.ok) throw new Error(copied.error);
       await this.#makeOwn(source, fork, ids);

@@ -430,6 +430,7 @@ test('a fork keeps the files of its conversation when the source is deleted', as
   const fork = await manager.forkThread('p', 't', 'Copy');
   await manager.deleteThread('p', 't');
   expect(existsSync(own)).toBe(false);
+  expect(database.all('SELECT DISTINCT thread_id FROM attachment_grants')).toEqual([{ thread_id: fork.id }]);
   const copies = messages.loadByThread(fork.id);
   expect(copies).toHaveLength(1);
   const copied = copies.flatMap(({ parts: each }) => each);
