@@ -41,9 +41,11 @@ export function hasMessage({ message, body }: GitCommit, typed: string): boolean
   return wordsOf(`${message} ${body}`) === wordsOf(typed);
 }
 
-/** Whether a remote has the last commit, also where the branch tracks none. */
+/** Whether a remote has the last commit, also where the branch tracks none, or the one that it began from. */
 export function isLastPushed({ recent: [last], branches }: Pick<Snapshot, 'recent' | 'branches'>): boolean {
-  return last !== undefined && !last.unpushed && branches.some(({ kind }) => kind === 'remote');
+  const remote = branches.filter(({ kind }) => kind === 'remote');
+  if (!last?.unpushed) return last !== undefined && remote.length > 0;
+  return last.refs.some(({ name }) => remote.some(({ ref }) => ref === name));
 }
 
 const statusNow = ({ api, projectId, scope }: Checkout): Promise<GitStatus> =>

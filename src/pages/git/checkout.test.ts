@@ -195,11 +195,13 @@ test('a commit takes what its reader has just staged, and nothing that an agent 
 
 test.each([
   [true, 'remote', {}],
-  [false, 'remote', { unpushed: true }],
+  [false, 'remote', { unpushed: true, refs: [] }],
+  // It was pushed under its own name, and tracks the branch that it began from.
+  [true, 'remote', { unpushed: true, refs: [{ name: 'origin/topic' }] }],
   // Without a remote, none is told.
   [false, 'local', {}],
 ])('an amend asks first (%s) with a %s branch and the last commit %j', (asks, kind, last) => {
-  expect(isLastPushed({ recent: [last], branches: [{ kind }] } as unknown as Snapshot)).toBe(asks);
+  expect(isLastPushed({ recent: [last], branches: [{ kind, ref: 'origin/topic' }] } as unknown as Snapshot)).toBe(asks);
 });
 
 test('the copy of a pull request’s branch is published only once its reader knows that the request gets nothing of it', async () => {

@@ -62,7 +62,7 @@ export function CommitForm({ checkout, snapshot }: GitProps) {
     if (amends && isLastPushed(snapshot)) {
       checkout.askThen(
         'Amend a commit that is pushed?',
-        `${status.upstream ?? 'The remote'} keeps the old commit. Replacing it there takes a force push, which this app never makes.`,
+        'The remote keeps the old commit. Replacing it there takes a force push, which this app never makes.',
         'Amend',
         commit,
       );
