@@ -82,6 +82,7 @@ export class AuditRequests {
       `Assignment: ${await assignments.artifacts.markdownPath(projectId, coordinatorThreadId)}`,
       linked &&
         `Specification, which is the contract: ${await specs.markdownPath(projectId, coordinatorThreadId, linked.specId, linked.specVersion)}`,
+      spec && (await laterBrainstorm(this.#services, spec)),
       `All paths below .tdl/ are in the project's own folder, ${this.#services.files.place(projectId, coordinatorThreadId).project.path}.`,
       ...content.tasks.map((task) => this.#taskBlock(plan, task)),
       await saidSince(this.#host.threadManager, projectId, coordinatorThreadId, spec?.approvedAt ?? approvedAt),

@@ -108,8 +108,11 @@ test('a Brainstorm that was finalized after the specification holds for its audi
   const content = testBrainstorm('Discounts');
   const later = await brainstorms.createDraft({ projectId, threadId, content, provenance });
   await brainstorms.finalize(...HERE, later.id, 1);
-  const { text } = await new AuditRequests(app.host, app.services).implementation(await app.thread());
-  expect(text).toContain(`holds where they differ: ${await brainstorms.markdownPath(...HERE, later.id, 1)}`);
+  const requests = new AuditRequests(app.host, app.services);
+  const plan = { ...(await app.draft(testTask('a'))), specId: id, specVersion: 1 };
+  const thread = await app.thread();
+  for (const { text } of [await requests.implementation(thread), await requests.assignment(plan, thread)])
+    expect(text).toContain(`holds where they differ: ${await brainstorms.markdownPath(...HERE, later.id, 1)}`);
 });
 
 test('a lead that hears of one report hears of all that came in with it, and of what the user told the workers', async () => {
