@@ -61,6 +61,10 @@ export const addressesGivenBy = (command: string): (readonly [name: string, addr
     return given ? [given] : [];
   });
 
+/** The remote to which a command leads a branch, or all of them, by its name. */
+const CHOSEN =
+  /^(?:config (?:.* )?(?:remote\.pushdefault|branch\.\S+\.(?:push)?remote) (\S+)|branch (?:.* )?(?:-u |--set-upstream-to[= ])([^\s/]+)\/)/i;
+
 /** Where a command leads the user's own pushes from then on, if that is another place than before. */
 export function turnedAddress(
   words: readonly string[],
@@ -68,6 +72,9 @@ export function turnedAddress(
   files: PolicyFiles,
   given: ReadonlyMap<string, string>,
 ): string | undefined {
+  const [, named, tracked] = CHOSEN.exec(afterOptions(words).join(' ')) ?? [];
+  const own = given.get(named ?? tracked ?? '');
+  if (own !== undefined && ELSEWHERE.test(own)) return own;
   const [name, address] = givenAddress(words) ?? [];
   if (name === undefined || address === undefined || !ELSEWHERE.test(address)) return undefined;
   const before = (remotesAt(folder, files).get(name) ?? []).filter((each) => !isAmong(given, each));
