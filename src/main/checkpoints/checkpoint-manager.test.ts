@@ -723,7 +723,7 @@ test.each([
   const ended = await end(running);
   expect(changesOf(ended)).toEqual(['modified both', 'modified edited', 'modified made', 'modified own']);
   await rollBack('t', ended.id);
-  expect(['shared', 'new', 'own', 'edited'].map(read)).toEqual(['2', '1', '1', '2']);
+  expect(['shared', 'new', 'own', 'edited', 'both'].map(read)).toEqual(['2', '1', '1', '2', '1\n2\n3\n4\n5']);
   expect(existsSync(join(project, 'gone'))).toBe(false);
 });
 

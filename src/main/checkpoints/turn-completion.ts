@@ -664,10 +664,10 @@ async function withUserChanges(
   const pulled = await pulledSince(projectRoot, { head, since }).catch(() => ({ paths: [], edited: [] }));
   for (const path of pulled.paths) store.userRestores.note(projectRoot, path, now.files[path]);
   const found = store.userRestores.applyTo(opening);
-  const brought = await mapConcurrent(pulled.edited, MOST_GIT_READS, async (path) => {
+  const brought = await mapConcurrent(pulled.edited, MOST_GIT_READS, async ([path, commit]) => {
     const [earlier, content] = await Promise.all([
       committedContent(projectRoot, head, path),
-      committedContent(projectRoot, 'HEAD', path),
+      committedContent(projectRoot, commit, path),
     ]);
     const file = found.files[path];
     // What was in no commit then would be lost with the undo.

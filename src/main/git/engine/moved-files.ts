@@ -72,6 +72,7 @@ const FORWARD = /^(?:merge .*: Fast-forward|rebase \(start\): )/;
 const MERGED = /^(?:merge|rebase \(start\): checkout) (?:refs\/remotes\/)?([^:]+)/;
 /** A merge that stopped on conflicts is noted only as the commit that ends it, under whatever message. */
 const SETTLED_MERGE = /^commit \(merge\): /;
+const COMMIT = /^commit: /;
 const MOST_MOVES = 200;
 
 /** Where a checkout was. Whoever works on another branch may come back to that commit later. */
@@ -83,8 +84,8 @@ interface Start {
 interface Moved {
   /** Nobody else has changed these. */
   paths: string[];
-  /** The last commit has them as they came, and the folder with changes that are in no commit. */
-  edited: string[];
+  /** Somebody has gone on from these as they came, each with the commit that has it so. */
+  edited: [path: string, commit: string][];
 }
 
 /** Files of a folder that a remote has brought, replaced or taken away since then. */
@@ -122,22 +123,28 @@ async function movedSince(
         isSettled || MERGE.test(what)
           ? await isFetched(git, what, `${commit}^2`)
           : FORWARD.test(what) && (await isFetched(git, what, commit, moves[index + 1]?.commit));
-      return { commit, isSettled: isSettled && isBrought, isMove: isBrought || isMeant(what, at) };
+      return { commit, what, isSettled: isSettled && isBrought, isMove: isBrought || isMeant(what, at) };
     }),
   );
   if (!later.some(({ isMove }) => isMove)) return { paths: [], edited: [] };
-  const moved = new Set<string>();
+  const moved = new Map<string, string>();
   // What git took away may have been made anew.
   const others = new Set((await git.read('ls-files', '--others', '--exclude-standard', '-z')).split('\0'));
   const edited = new Set(await namesOf(git, '--relative', 'HEAD'));
-  for (const [index, { commit, isMove, isSettled }] of later.entries()) {
+  // The newest first.
+  for (const [index, { commit, what, isMove, isSettled }] of later.entries()) {
     // What differs from the remote's side, too, was written here.
     const written = new Set(isSettled ? await namesOf(git, '--relative', `${commit}^2..${commit}`) : []);
-    for (const path of await namesOf(git, '--relative', `${moves[index + 1]?.commit}..${commit}`))
-      (isMove && !written.has(path) ? moved : others).add(path);
+    for (const path of await namesOf(git, '--relative', `${moves[index + 1]?.commit}..${commit}`)) {
+      if (isMove && !written.has(path)) moved.set(path, moved.get(path) ?? commit);
+      else (COMMIT.test(what) && !moved.has(path) ? edited : others).add(path);
+    }
   }
-  const brought = moved.difference(others);
-  return { paths: [...brought.difference(edited)], edited: [...brought.intersection(edited)] };
+  const brought = [...moved].filter(([path]) => !others.has(path));
+  return {
+    paths: brought.flatMap(([path]) => (edited.has(path) ? [] : path)),
+    edited: brought.filter(([path]) => edited.has(path)),
+  };
 }
 
 /** Whether a remote brought a commit. One that was made and pushed here is there, too, but comes from there only by the remote's name. */
