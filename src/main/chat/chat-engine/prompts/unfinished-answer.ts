@@ -5,7 +5,7 @@ import type { Thread } from '../../../../lib/types/thread.ts';
 import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import { cutOffNote } from '../../../drivers/prompt-text.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { requestsAtTheEnd, unansweredRequests } from './continuation-request.ts';
+import { requestsAtTheEnd, unansweredRequests, withoutRelays } from './continuation-request.ts';
 
 /**
  * The words at the end of a conversation whose last turn was cut off. The person has read them, and may speak of them, while
@@ -77,8 +77,13 @@ export async function droppedRequests(
   const { driver, projectPath, sessionId } = session;
   const holds = async (request?: AgentMessage) =>
     !request || ((await driver.holdsPrompt?.(projectPath, sessionId, request.id)) ?? true);
-  // Where it has worked since, it has read the first of them. Those behind may have waited for the end of a call.
-  const read = requestsAtTheEnd(messages).length < requests.length ? 1 : 0;
+  // Where it has worked since, it has read the first of them, and what reached it by a card or among the words to go on with.
+  // Others behind the first may have waited for the end of a call.
+  const isRead = (request: AgentMessage) =>
+    request.parts.some(({ type }) => type === 'user-presentation') ||
+    messages.some((order) => withoutRelays([request], order).length === 0);
+  const worked = requests.slice(0, requests.length - requestsAtTheEnd(messages).length);
+  const read = worked.findLastIndex((request, index) => index === 0 || isRead(request)) + 1;
   // Where one was read, those before it were told with it.
   let first = requests.length;
   while (first > read && !(await holds(requests[first - 1]))) first -= 1;

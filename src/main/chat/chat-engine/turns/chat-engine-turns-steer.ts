@@ -155,10 +155,10 @@ export class ChatEngineTurnsSteer extends EngineUnit {
    * For words that have the agent go on with what it was at: those that wait are told with them, as they may say otherwise.
    * `stored` is called once all stand in the conversation.
    */
-  async tellWaiting(
+  async tellWaiting<T>(
     thread: Thread,
-    tell: (waiting: readonly AgentMessage[], stored: () => Promise<void>) => Promise<void>,
-  ): Promise<void> {
+    tell: (waiting: readonly AgentMessage[], stored: () => Promise<void>) => Promise<T>,
+  ): Promise<T> {
     const { transcripts } = this.host.threadManager;
     const waiting = this.#waiting(thread.id, 'step');
     const call = waiting.findIndex(isCall);
@@ -167,7 +167,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     for (const { id } of due) this.#sending.add(id);
     const settle = this.#open(thread.id);
     try {
-      await tell(due, async () => transcripts.setUnread(thread, due, null, Date.now()));
+      return await tell(due, async () => transcripts.setUnread(thread, due, null, Date.now()));
     } finally {
       for (const { id } of due) this.#sending.delete(id);
       await settle();

@@ -1,4 +1,5 @@
 import { basename } from 'node:path';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -54,22 +55,31 @@ export async function callAgain(host: ChatEngine, { projectId, id, settings = {}
 
 /**
  * What the user said to the thread themselves, and the end of the app cut off. Whoever drives the thread has its agent go on, and
- * knows nothing of that. False when there is none.
+ * knows nothing of that. What they had added goes with it. False when there is none.
  */
-export async function askAgain(host: ChatEngine, { projectId, id, settings = {} }: Thread): Promise<boolean> {
+export const askAgain = (host: ChatEngine, thread: Thread): Promise<boolean> =>
+  host.units['turns-steer'].tellWaiting(thread, (...waiting) => askWith(host, thread, ...waiting));
+
+async function askWith(
+  host: ChatEngine,
+  { projectId, id, settings = {} }: Thread,
+  waiting: readonly AgentMessage[],
+  stored: () => Promise<void>,
+): Promise<boolean> {
   const messages = await host.threadManager.loadMessageRecords(projectId, id);
   const cut = messages.findLastIndex(({ error }) => CUT_OFF.includes(error));
   const asked = unansweredRequests(messages.slice(0, cut + 1));
   const own = asked.findLast(({ transportOrigin }) => transportOrigin === 'user');
-  const request = own && pendingContinuationRequest(asked);
+  const added = waiting.map(({ unread: _unread, ...message }) => message);
+  const request = own && pendingContinuationRequest([...asked, ...added]);
   if (!request) return false;
   const text = continuationRequestPrompt(request);
-  const options = { ...wentWith(request), since: lastStop(host, id) };
+  const options = { ...wentWith(request), since: lastStop(host, id), ...(waiting.length > 0 && { stored }) };
   try {
     // It belongs to work that had begun, so a busy machine doesn't hold it back.
     await host.units['turns-send-prompt'].sendPrompt(projectId, id, settings, text, {
       ...options,
-      userMessageId: own.id,
+      userMessageId: (waiting.at(-1) ?? own).id,
       onlyAtRest: true,
       isTry: true,
     });

@@ -627,6 +627,31 @@ describe('what the user does meanwhile', () => {
     expect(driver.prompts[1]?.text).toMatch(/before you read it:\nAnd the swans\n[^]*And the geese$/);
   });
 
+  test('an answer on a card, with which it has worked since, is not told again', async () => {
+    const driver = Object.assign(new ScriptedDriver(), { holdsPrompt: async () => false });
+    let call: () => unknown = () => undefined;
+    driver.play((turn) => {
+      turn.accept();
+      turn.ask('Also the small ones?');
+      call = () => turn.tool('bash', { command: 'count ducks' });
+    });
+    await using running = await testEngine([driver]);
+    const { engine } = running;
+    await running.createThread('thread');
+    await say(engine, 'thread', 'Count the ducks');
+    await pass(1_000);
+    const [card = ''] = engine.pendingQuestions.keys();
+    await engine.units['questions-ask'].answerQuestion(TEST_PROJECT, 'thread', card, [['Yes']]);
+    await pass(1_000);
+    call();
+    await pass(1_000);
+    await engine.abort(TEST_PROJECT, 'thread');
+    await rest(running, 'thread', 'interrupted');
+    await say(engine, 'thread', 'And the geese');
+    expect(driver.prompts[1]?.text).toMatch(/And the geese$/);
+    expect(driver.prompts[1]?.text).not.toContain('before you read it');
+  });
+
   test('an agent that was stopped is told the end of its answer, unless it had finished it', async () => {
     const holdsAnswer = vi.fn(async () => false);
     const holdsSession = vi.fn(async () => true);

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FailureOfKind } from '../../../../lib/providers/failure-of-kind.ts';
 import type { AgentProviderIssueKind } from '../../../../lib/providers/provider-issue.ts';
 import type { AgentMessage, TextPart } from '../../../../lib/types/agent-message.ts';
+import { CRASHED_TURN_MESSAGE } from '../../../../lib/types/checkpoint.ts';
 import type { BaseUrlProvider } from '../../../../lib/types/providers/base-url-provider.ts';
 import { MOST_TRIES } from '../../../../lib/workspace/thread-tries.ts';
 import { ALONE } from '../../../instances/test-instances.ts';
@@ -566,6 +567,29 @@ test('after a restart only threads that may go on do, and their agents hear of t
   );
 });
 
+test('a lead that is asked again after a restart hears all that the user had said to it', async () => {
+  const driver = new ScriptedDriver();
+  driver.play((turn) => {
+    turn.accept();
+    turn.tool('bash', { command: 'tear down' });
+  });
+  await using running = await start(driver);
+  const { engine } = running;
+  const { threadManager } = engine;
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Tear the shed down');
+  await engine.steerPrompt(TEST_PROJECT, 'thread', 'No, leave the roof');
+  await threadManager.upsertMessages(TEST_PROJECT, 'thread', [
+    { id: 'end', role: 'assistant', parts: [], createdAt: Date.now() + 1, error: CRASHED_TURN_MESSAGE },
+  ]);
+  engine.sessionRegistry.clear();
+  engine.sessionStatuses.clear();
+  driver.busySessions.clear();
+  await threadManager.setStatus(TEST_PROJECT, 'thread', 'interrupted');
+  engine.database.run("UPDATE threads SET assignment_role = 'coordinator'");
+  await resumeRecoveredThreads(engine, [(await threadManager.getThread(TEST_PROJECT, 'thread'))!]);
+  expect(driver.prompts[1]?.text).toMatch(/Tear the shed down\n\nNo, leave the roof\n\nContinue$/);
+});
+
 test('a turn that ends with the app again and again is begun eight times, and anew once its user writes', async () => {
   const driver = new ScriptedDriver();
   await using running = await start(driver);
@@ -611,11 +635,16 @@ test('a turn that broke off goes on with the agent that was at it, and the next 
 });
 
 test('an agent goes on after a restart with what the user had said to it on the way', async () => {
-  const driver = new ScriptedDriver();
+  const driver = Object.assign(new ScriptedDriver(), { holdsPrompt: async () => false });
+  const work: TurnScript = async (turn) => {
+    turn.accept();
+    await turn.wait(200);
+    turn.tool('bash', { command: 'tear down' });
+  };
   driver.play((turn) => {
     turn.accept();
     turn.tool('bash', { command: 'tear down' });
-  });
+  }, work);
   await using running = await start(driver);
   const { engine } = running;
   const { threadManager } = engine;
@@ -632,6 +661,12 @@ test('an agent goes on after a restart with what the user had said to it on the 
     [],
     [],
   ]);
+
+  // It has worked with it since, and isn't told that it never read it.
+  await engine.abort(TEST_PROJECT, 'thread');
+  await pass(1_000);
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Paint the door');
+  expect(driver.prompts[2]?.text).not.toContain('before you read it');
 });
 
 test('what the user writes right after a restart is not interrupted by the work that goes on', async () => {
