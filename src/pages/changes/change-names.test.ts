@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
-import { stateOf } from './change-names.ts';
+import { anywayInWords, doneAgainInstead, stateOf } from './change-names.ts';
+import type { UndoQuestion } from './changes.ts';
 
 test.each<[state: string, turn: Partial<TurnCheckpointSummary>]>([
   ['2 files, 1 more without undo', {}],
@@ -14,4 +15,23 @@ test.each<[state: string, turn: Partial<TurnCheckpointSummary>]>([
   expect(stateOf({ status: 'completed', changes, notKept: [...notKept], ...turn } as TurnCheckpointSummary)).toBe(
     state,
   );
+});
+
+test('what stays has its name where only some of it can be forced, and what went back can come again', () => {
+  const changes = [
+    { path: 'new.md', kind: 'created' },
+    { path: 'old.md', kind: 'modified' },
+    { path: 'gone.md', kind: 'deleted' },
+  ];
+  const turn = { changes, rolledBackPaths: ['gone.md'] };
+  const left = changes.slice(0, 2).map(({ path }) => ({ path, reason: 'any' }));
+  const question = { side: 'before', turn, paths: [], left } as unknown as UndoQuestion;
+  expect([['new.md'], ['old.md'], ['new.md', 'old.md']].map((changed) => anywayInWords(question, changed))).toEqual([
+    'Remove new.md anyway',
+    'Bring the old version of old.md back anyway',
+    'Bring the old versions back anyway',
+  ]);
+  expect(anywayInWords({ ...question, left: left.slice(0, 1) }, ['new.md'])).toBe('Remove it anyway');
+  expect(doneAgainInstead(question)).toEqual(['gone.md']);
+  expect(doneAgainInstead({ ...question, paths: ['new.md'] })).toEqual([]);
 });

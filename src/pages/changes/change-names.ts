@@ -1,4 +1,6 @@
 import type { CheckpointChangeKind, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
+import type { UndoQuestion } from './changes.ts';
+import { nameOf } from '../files/path-names.ts';
 import { count } from '../ui/count.ts';
 import { isUndone } from './turn-parts.ts';
 
@@ -29,4 +31,22 @@ export function stateOf(turn: TurnCheckpointSummary): string {
   ]
     .filter(Boolean)
     .join(', ');
+}
+
+/** What is offered for the files that somebody changed since. Others that stay are named beside them. */
+export function anywayInWords({ side, turn, left }: UndoQuestion, changed: readonly string[]): string {
+  const [first = ''] = changed;
+  const isOne = changed.length === 1;
+  const some = changed.length < left.length && (isOne ? nameOf(first) : count(changed.length, 'file'));
+  const version = `${isOne ? 'version' : 'versions'}${some ? ` of ${some}` : ''}`;
+  if (side === 'after') return `Bring the later ${version} back anyway`;
+  const all = new Set(changed);
+  const hadNone = turn.changes.every(({ path, kind }) => kind === 'created' || !all.has(path));
+  return hadNone ? `Remove ${some || (isOne ? 'it' : 'them')} anyway` : `Bring the old ${version} back anyway`;
+}
+
+/** What stays keeps a turn from being wholly undone, and its button from doing the rest again. */
+export function doneAgainInstead({ side, turn, file, paths }: UndoQuestion): string[] {
+  if (side === 'after' || file !== undefined || paths.length > 0) return [];
+  return turn.changes.map(({ path }) => path).filter((path) => isUndone(turn, path));
 }

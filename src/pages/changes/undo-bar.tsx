@@ -3,6 +3,7 @@ import { useId } from 'react';
 import { leftInWords, warningsOf } from '../../lib/conversation/undo-words.ts';
 import { CHANGED_SINCE } from '../../lib/types/turn-undo.ts';
 import type { Changes, UndoQuestion } from './changes.ts';
+import { anywayInWords, doneAgainInstead } from './change-names.ts';
 import { nameOf } from '../files/path-names.ts';
 import { useStore } from '../state/store.ts';
 import { count } from '../ui/count.ts';
@@ -24,6 +25,7 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
   const run = (chosen: readonly string[], anyway?: boolean) =>
     void (isUndo ? changes.undo(turn, chosen, anyway) : changes.redo(turn, chosen, anyway));
   const changed = left.filter(({ reason }) => reason === CHANGED_SINCE).map(({ path }) => path);
+  const undone = doneAgainInstead(question);
   const word = isUndo ? 'Undo' : 'Redo';
   const choices =
     sure.length < paths.length && sure.length > 0
@@ -70,6 +72,12 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
           {anywayInWords(question, changed)}
         </button>
       )}
+      {undone.length > 0 && (
+        <button type="button" className="quiet" onClick={() => void changes.redo(turn, undone)}>
+          <Redo2 className="i" />
+          {`Redo ${count(undone.length, 'file')}`}
+        </button>
+      )}
       {choices.map(({ chosen, words }, index) => (
         <button
           key={words}
@@ -83,13 +91,4 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
       ))}
     </div>
   );
-}
-
-function anywayInWords({ side, turn }: UndoQuestion, changed: readonly string[]): string {
-  const isOne = changed.length === 1;
-  const version = isOne ? 'version' : 'versions';
-  if (side === 'after') return `Bring the later ${version} back anyway`;
-  const all = new Set(changed);
-  const hadNone = turn.changes.every(({ path, kind }) => kind === 'created' || !all.has(path));
-  return hadNone ? `Remove ${isOne ? 'it' : 'them'} anyway` : `Bring the old ${version} back anyway`;
 }
