@@ -40,6 +40,7 @@ test.each([
     ],
     shown: 'A run broke off',
   },
+  { threads: [run('bills', 1, 'completed'), run('', 2, 'interrupted', { lastErrorAt: 3 })], shown: 'News' },
   { threads: [run('bills', 2, 'completed', { read: true }), run('letters', 1, 'completed')], shown: 'News' },
 ])('good news hides no trouble: $shown', ({ threads, missed = [], paused = false, shown }) => {
   expect(faceOfAssistant({ ...KIM, paused }, { threads, missed, skipped: [], now: NOW }).label).toBe(shown);

@@ -2,6 +2,7 @@ import { assistantKnowledgeComplete } from '../../lib/assistants/assistant.ts';
 import { plannedRuns } from '../../lib/assistants/planned-runs.ts';
 import type { Assistant, MissedRun, SkippedAssistantRun } from '../../lib/types/assistant.ts';
 import { brokeOff, needOf, undoneBy } from '../../lib/workspace/thread-needs.ts';
+import { isAssistantRunThread } from '../../lib/workspace/thread-roles.ts';
 import { isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../lib/workspace/thread-status.ts';
 import type { WaitingCard } from '../state/cards.ts';
 import type { ShownThread } from '../state/threads.ts';
@@ -36,10 +37,12 @@ export function faceOfAssistant(assistant: Assistant, { threads, missed, skipped
   if (!assistantKnowledgeComplete(assistant))
     return { mark: 'todo', label: 'Not set up yet', fact: 'Set up', tone: 'ended' };
   const news = latest.filter(({ read, status }) => !read && SETTLED_THREAD_STATUSES.includes(status));
-  // What a later run of the same task has made good is no trouble any more.
-  const stands = news.filter(
-    (run) => needOf(run) === 'resume' || run === latest.find((each) => each.assistantTaskId === run.assistantTaskId),
-  );
+  // What a later run of the same task has made good is no trouble any more. A conversation tells of its own.
+  const stands = news
+    .filter(isAssistantRunThread)
+    .filter(
+      (run) => needOf(run) === 'resume' || run === latest.find((each) => each.assistantTaskId === run.assistantTaskId),
+    );
   if (stands.some(({ status }) => status === 'failed'))
     return { mark: 'fail', label: 'A run failed', fact: 'Failed', tone: 'ended' };
   if (stands.some(brokeOff)) return { mark: 'stop', label: 'A run broke off', fact: 'Broke off', tone: 'ended' };

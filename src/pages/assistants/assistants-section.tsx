@@ -1,7 +1,8 @@
 import { IconButton } from '../ui/icon-button.tsx';
 import './assistants.css';
 import { CalendarClock, Plus } from 'lucide-react';
-import { needOf } from '../../lib/workspace/thread-needs.ts';
+import { brokeOff, needOf } from '../../lib/workspace/thread-needs.ts';
+import { isAssistantSetupThread } from '../../lib/workspace/thread-roles.ts';
 import { ORVO_ASSISTANT_ID } from '../../lib/assistants/assistant.ts';
 import { ASSISTANT_SPACE_ID, type Thread } from '../../lib/types/thread.ts';
 import { useSelected, useStore } from '../state/store.ts';
@@ -77,6 +78,8 @@ export function AssistantsSection() {
   );
 }
 
-/** It has a line of its own while it needs the reader, or is open. */
+/** It has a line of its own while it needs the reader, or is open. What broke off of a setup is nowhere else to be found. */
 const isCalled = (thread: Thread, openId: string | null): boolean =>
-  needOf(thread) !== undefined || thread.id === openId;
+  needOf(thread) !== undefined ||
+  thread.id === openId ||
+  (isAssistantSetupThread(thread) && !thread.read && brokeOff(thread));
