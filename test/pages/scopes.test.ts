@@ -93,6 +93,24 @@ test('a new scope says what it needs for a branch of its own', async () => {
   }
 });
 
+test('commands for new work trees that were left before they were saved don’t pass for saved ones', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  const project = threads(page).getByRole('region', { name: 'ledger-api' });
+  const commands = page.getByRole('region', { name: 'New work trees' }).getByRole('textbox');
+  await project.getByRole('button', { name: 'main' }).click();
+  await commands.fill('npm ci\nnpm run build');
+  await page.keyboard.press('Escape');
+  await commands.waitFor({ state: 'detached' });
+  await project.getByRole('button', { name: 'main' }).click();
+  await page.getByText('This is not saved yet.').waitFor();
+  await commands.focus();
+  await page.keyboard.press('Tab');
+  await soon(() => callsOf(page, 'scope:setWorktreeDefaults')).toMatchObject([
+    ['ledger-api', { setupCommands: [{ args: ['ci'] }, { args: ['run', 'build'] }] }],
+  ]);
+  await soon(() => page.getByText('This is not saved yet.').count()).toBe(0);
+});
+
 test('a scope that is made while a new thread is on its way is for that one, which leaves the form its keyboard', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Round invoice');

@@ -133,10 +133,13 @@ export class Scopes {
   }
 
   /** For whatever answers the changed board. Answers whether it did. */
-  async change(projectId: string, work: () => Promise<ScopeBoard>): Promise<boolean> {
-    const board = await this.#notices.in({ projectId }).attempt(work);
-    if (board) this.#put(projectId, board);
-    return board !== undefined;
+  change(projectId: string, work: () => Promise<ScopeBoard>): Promise<boolean> {
+    return this.#notices.in({ projectId }).succeeds(() => this.save(projectId, work));
+  }
+
+  /** The same for whoever tells of a failure in its place. */
+  async save(projectId: string, work: () => Promise<ScopeBoard>): Promise<void> {
+    this.#put(projectId, await work());
   }
 
   async repair(target: ScopeTarget): Promise<void> {
