@@ -59,6 +59,8 @@ test(
     await browsing.click(100, 100);
     await page.getByRole('dialog', { name: /Comment on button/ }).waitFor();
     await page.keyboard.type('Make it blue');
+    // It closes only a card without new words.
+    await page.keyboard.press('Escape');
     await page.keyboard.press('Enter');
     await picking.click();
     await app.screenshot('studio-comment');

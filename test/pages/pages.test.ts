@@ -864,6 +864,8 @@ describe('cards', () => {
     await open(page, 'Drop the legacy');
     await page.getByRole('button', { name: 'Say what to do instead' }).click();
     await page.keyboard.type('Keep the volumes');
+    // It closes only a field without words.
+    await page.keyboard.press('Escape');
     await page.getByRole('button', { name: 'need you' }).click();
     await soon(() => rail.getByRole('textbox', instead).inputValue()).toBe('Keep the volumes');
 

@@ -134,7 +134,8 @@ export function PermissionCard({
             value={instead}
             onChange={(event) => setInstead(event.target.value)}
             onKeyDown={(event) => {
-              if (event.key === 'Escape') {
+              // Easily hit: words go only by the button.
+              if (event.key === 'Escape' && !instead.trim()) {
                 event.stopPropagation();
                 setInstead(null);
               }

@@ -45,8 +45,10 @@ function Card({ thread, open: { comment, anchor, words } }: { thread: Thread; op
         save();
       }}
       onKeyDown={(event) => {
-        if (event.key === 'Escape') commenting.open.set(null);
-        else if (event.key === 'Enter' && !event.shiftKey && event.target === field.current) save();
+        if (event.key === 'Escape') {
+          // Easily hit: what was written goes only by the button.
+          if (words.trim() === comment.words) commenting.open.set(null);
+        } else if (event.key === 'Enter' && !event.shiftKey && event.target === field.current) save();
         else return;
         event.preventDefault();
         event.stopPropagation();
