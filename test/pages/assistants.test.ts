@@ -50,6 +50,9 @@ test('an assistant gets tasks, runs them, makes up for a missed one and goes bac
   const main = page.getByRole('main');
   await main.getByRole('button', { name: 'New task' }).press('Enter');
   await page.keyboard.type('Look for licences');
+  // What was typed is there again.
+  await page.keyboard.press('Escape');
+  await main.getByRole('button', { name: 'New task' }).press('Enter');
   await page.evaluate(() => standIn.failing.set('thread:create', 'The disk is full.'));
   await page.keyboard.press('Enter');
   await main.getByText('The disk is full.').waitFor();

@@ -14,6 +14,7 @@ import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { useFormFailure } from '../ui/use-form-failure.tsx';
 import { useNow } from '../ui/use-now.ts';
+import { useUnsaved } from '../ui/use-unsaved.ts';
 import { atMoment } from './assistant-face.ts';
 import { assistantsOf } from './assistants.ts';
 import { TaskPlaceDialog } from './task-place-dialog.tsx';
@@ -174,14 +175,15 @@ function taskEntries(workspace: Workspace, task: Thread, rename: () => void, pla
 /** One line to write: what is to be done each time. */
 function NewTask({ assistant, onDone }: { assistant: Assistant; onDone: () => void }) {
   const assistants = assistantsOf(useWorkspace());
-  const [title, setTitle] = useState('');
+  const { content, change, settle } = useUnsaved<string>(`new task ${assistant.id}`);
+  const title = content ?? '';
   const [busy, setBusy] = useState(false);
   const failure = useFormFailure();
   const add = async () => {
     if (!title.trim() || busy) return;
     setBusy(true);
     failure.clear();
-    await assistants.addTask(assistant, title.trim()).then(() => setTitle(''), failure.tell);
+    await assistants.addTask(assistant, title.trim()).then(() => settle(title), failure.tell);
     setBusy(false);
   };
   return (
@@ -206,12 +208,19 @@ function NewTask({ assistant, onDone }: { assistant: Assistant; onDone: () => vo
           placeholder="What should it do each time?"
           maxLength={240}
           value={title}
-          onChange={(event) => setTitle(event.target.value)}
+          onChange={(event) => change(event.target.value || null)}
         />
         <button type="submit" className="plain" disabled={!title.trim() || busy}>
           Add
         </button>
-        <button type="button" className="quiet" onClick={onDone}>
+        <button
+          type="button"
+          className="quiet"
+          onClick={() => {
+            change(null);
+            onDone();
+          }}
+        >
           {title ? 'Cancel' : 'Done'}
         </button>
       </form>
