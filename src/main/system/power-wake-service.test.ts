@@ -66,14 +66,23 @@ test('a planned run keeps it awake ahead of its time, but not for ever, and not 
   service.stop();
 });
 
-test('a retry keeps it awake when it is near, and no longer once it is over', () => {
+test('a retry keeps it awake when it is near and the user wants it, and no longer once it is over', () => {
   const { service, held } = setUp();
+  service.setEnabled(true);
   service.updateRetryWakeWindow('far', Date.now() + 3_600_000);
   expect(held.size).toBe(0);
   service.updateRetryWakeWindow('near', Date.now() + 60_000);
   expect(held.size).toBe(2);
+  service.setEnabled(false);
+  expect(held.size).toBe(0);
+  service.setEnabled(true);
+  expect(held.size).toBe(2);
   vi.advanceTimersByTime(66_000);
   expect(service.hasScheduledRetry()).toBe(false);
+  vi.advanceTimersByTime(10_000);
+  expect(held.size).toBe(0);
+  service.updateRetryWakeWindow('next', Date.now() + 60_000);
+  expect(held.size).toBe(2);
   service.stop();
   expect(held.size).toBe(0);
 });

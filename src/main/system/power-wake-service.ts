@@ -6,13 +6,13 @@ import { Logger } from '../base/logger.ts';
 /** Work passes from one turn to the next with gaps in which the computer must not fall asleep. */
 const IDLE_RELEASE_DELAY_MS = 5_000;
 const POLICY_CHECK_MS = 30_000;
-/** How far ahead an automatic retry keeps the computer awake. */
+/** How far ahead an automatic retry keeps the computer awake, and how long once it is overdue. */
 const SCHEDULED_RETRY_WAKE_WINDOW_MS = 900_000;
 
 export interface PowerWakeOptions {
   keepAwake(target: WakeTarget, reason: string): () => void;
   hasActiveThread(): boolean;
-  retryScheduler?: { hasPendingRetryBefore(deadline: number): boolean };
+  retryScheduler?: { hasPendingRetryBefore(deadline: number, since: number): boolean };
   /** When the next planned run is due. */
   nextScheduledRun(): number | null;
   /** Only one instance keeps the computer awake for planned work. */
@@ -85,11 +85,12 @@ export class PowerWakeService {
   hasScheduledRetry(): boolean {
     const now = Date.now();
     const deadline = now + SCHEDULED_RETRY_WAKE_WINDOW_MS;
+    const since = now - SCHEDULED_RETRY_WAKE_WINDOW_MS;
     for (const [sessionId, retryAt] of this.#retryWindows) {
       if (now - retryAt > IDLE_RELEASE_DELAY_MS) this.#retryWindows.delete(sessionId);
       else if (retryAt <= deadline) return true;
     }
-    return this.#with.retryScheduler?.hasPendingRetryBefore(deadline) ?? false;
+    return this.#with.retryScheduler?.hasPendingRetryBefore(deadline, since) ?? false;
   }
 
   release(): void {
@@ -109,18 +110,16 @@ export class PowerWakeService {
     if (this.#stopped) return;
     this.#activeThread = this.#enabled && this.#with.hasActiveThread();
     clearTimeout(this.#releaseTimer);
-    if (this.#shouldStayAwake()) this.#acquire();
+    const isNeeded = this.#shouldStayAwake();
+    if (isNeeded) this.#acquire();
     else if (releaseAtOnce) this.release();
-    else if (this.#releases.length > 0)
-      this.#releaseTimer = setTimeout(() => this.#releaseWhenIdle(), IDLE_RELEASE_DELAY_MS).unref();
-  }
-
-  #releaseWhenIdle(): void {
-    if (!this.#shouldStayAwake()) this.release();
+    // An agent's end is told, but not that of a wait.
+    if (this.#releases.length > 0 && !this.#activeThread)
+      this.#releaseTimer = setTimeout(() => this.#refresh(!isNeeded), IDLE_RELEASE_DELAY_MS).unref();
   }
 
   #shouldStayAwake(): boolean {
-    return this.#activeThread || this.#isScheduledRunImminent() || this.hasScheduledRetry();
+    return this.#activeThread || this.#isScheduledRunImminent() || (this.#enabled && this.hasScheduledRetry());
   }
 
   #acquire(): void {

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { RetryRecord } from './retry-scheduler.ts';
 import { ALONE } from '../instances/test-instances.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
+import { PowerWakeService } from './power-wake-service.ts';
 import { RetrySchedulerService } from './retry-scheduler-service.ts';
 import type { RetrySchedulerOptions } from './retry-scheduler-service.ts';
 
@@ -111,6 +112,23 @@ test('only waits that pass by themselves are resumed, and never for a thread the
   await pass(15_000);
   expect(resumed).toEqual(['offline', 'limit']);
   expect(retries.listPending().map(({ sessionId }) => sessionId)).toEqual(['by-hand']);
+});
+
+test('a turn that waits for the network keeps the app going, but the computer awake for a while only', async () => {
+  const retries = scheduler();
+  retries.attachContinue(async () => undefined);
+  retries.attachNetworkTest(() => false);
+  const wake = new PowerWakeService({
+    keepAwake: () => () => undefined,
+    hasActiveThread: () => false,
+    nextScheduledRun: () => null,
+    isIncumbentInstance: () => true,
+    retryScheduler: retries,
+  });
+  await retries.track(wait('offline', { issueKind: 'network' }));
+  expect(wake.hasScheduledRetry()).toBe(true);
+  await pass(16 * 60_000);
+  expect([wake.hasScheduledRetry(), retries.hasPendingRetryBefore(Date.now())]).toEqual([false, true]);
 });
 
 test('waits outlive the app, and instances leave each other theirs', async () => {

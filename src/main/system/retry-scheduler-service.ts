@@ -88,11 +88,12 @@ export class RetrySchedulerService implements RetryScheduler {
     return [...this.pending.values()];
   }
 
-  /** Whether a turn will go on by itself until then. */
-  hasPendingRetryBefore(deadline: number): boolean {
-    return this.listPending().some(
-      (record) => this.#isAutomatic(record) && record.retryAt !== undefined && record.retryAt <= deadline,
-    );
+  /** Whether a turn will go on by itself until then. With `since`, one that was due before doesn't count. */
+  hasPendingRetryBefore(deadline: number, since = 0): boolean {
+    return this.listPending().some((record) => {
+      const { retryAt = Infinity } = record;
+      return this.#isAutomatic(record) && since <= retryAt && retryAt <= deadline;
+    });
   }
 
   /** False when the wait is refused. */
