@@ -21,6 +21,8 @@ interface FollowUpServiceOptions {
   /** Whether the scheduled work of the configuration root is this instance's. */
   isOwner(): boolean;
   findThread(threadId: string): Pick<Thread, 'projectId' | 'status' | 'settings' | 'archived'> | undefined;
+  /** Whether the thread is a run of an assistant that is paused. */
+  isPausedRun(threadId: string): boolean;
   /** Begins a turn that the user sees. */
   sendPrompt(projectId: string, threadId: string, settings: ThreadSettings, text: string): Promise<unknown>;
   /** The armed wakes are others than before. */
@@ -184,7 +186,8 @@ export class FollowUpService {
       this.#log.info('Follow-up dropped: its thread is gone', names);
       return this.#changed();
     }
-    const obstacle = obstacleOf(thread, isBusy);
+    const obstacle =
+      obstacleOf(thread, isBusy) ?? (this.#with.isPausedRun(threadId) ? 'The assistant is paused' : undefined);
     // Before anything is sent: a wake may be left to the user, but never comes twice. Another instance, or the user, may be first.
     if (!(await this.#hold(id, obstacle ?? 'The app ended while this was sent'))) return;
     if (obstacle === undefined) await this.#send(followUp, thread.settings ?? {});

@@ -18,6 +18,7 @@ const INPUT = { minutesFromNow: 540, note: 'The desk reopens', prompt: 'Ask for 
 
 let root: string;
 let threads: Record<string, Pick<Thread, 'projectId' | 'status' | 'settings' | 'archived'>>;
+let isPaused: boolean;
 let refusal: string | undefined;
 let sent: string[];
 const running: FollowUpService[] = [];
@@ -25,6 +26,7 @@ const running: FollowUpService[] = [];
 beforeEach(async () => {
   root = await mkdtemp(join(tmpdir(), 'follow-ups-'));
   threads = Object.fromEntries(['t', 'u'].map((id) => [id, AT_REST]));
+  isPaused = false;
   refusal = undefined;
   sent = [];
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
@@ -40,6 +42,7 @@ function instance(name: string, isOwner: () => boolean = () => true) {
     store: new FollowUpStore(new StorageEngine({ root, log: SILENT }), SILENT),
     isOwner,
     findThread: (id) => threads[id],
+    isPausedRun: () => isPaused,
     async sendPrompt(_projectId, threadId, _settings, text) {
       if (refusal !== undefined) throw new Error(refusal);
       sent.push(`${name} ${threadId} ${text}`);
@@ -136,6 +139,9 @@ test('a wake waits for the turn that runs, for a user who holds it back, and for
   threads['t'] = { ...AT_REST, archived: true };
   await resumed('The thread is archived');
   threads['t'] = AT_REST;
+  isPaused = true;
+  await resumed('The assistant is paused');
+  isPaused = false;
   refusal = 'Claude Code is not signed in';
   await resumed(refusal);
   refusal = undefined;

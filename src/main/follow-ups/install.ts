@@ -2,6 +2,7 @@ import { APP_FOLLOW_UP_UTILITY_ID } from '../../lib/utilities/app-utility-ids.ts
 import type { Utilities } from '../agent-tools/install.ts';
 import { Logger } from '../base/logger.ts';
 import type { Core } from '../core/core.ts';
+import { PAUSED_RUN_SQL } from '../database/repositories/assistant-task-repo.ts';
 import { createFollowUpExecutor } from './follow-up-executor.ts';
 import { followUpNotice, serveFollowUps } from './follow-up-ipc.ts';
 import { FollowUpService } from './follow-up-service.ts';
@@ -14,6 +15,8 @@ export function installFollowUps(core: Core, utilities: Utilities | undefined): 
     store: new FollowUpStore(core.storage),
     isOwner: () => instances.isIncumbentInstance(),
     findThread: (threadId) => threadManager.findThread(threadId),
+    isPausedRun: (threadId) =>
+      core.database.get(`SELECT 1 FROM threads WHERE id = ? AND ${PAUSED_RUN_SQL}`, threadId) !== undefined,
     sendPrompt: (projectId, threadId, settings, text) =>
       chatEngine.sendInternalPrompt(projectId, threadId, settings, text, { visiblePrompt: true }),
     onChange: () => core.broadcast('followUps:changed', service.list().map(followUpNotice)),

@@ -35,6 +35,9 @@ export interface TaskSlot {
 const IS_TASK = `task.project_id = '${ASSISTANT_SPACE_ID}' AND task.assistant_task_id IS NULL
   AND coalesce(task.assistant_getting_started, 0) <> 1`;
 const LISTED_SQL = `${IS_TASK} AND ${unarchivedThreadSql('task')}`;
+/** Of a thread: whether it is the run of an assistant that is paused, which begins no turn by itself. */
+export const PAUSED_RUN_SQL =
+  'assistant_task_id IS NOT NULL AND assistant_id IN (SELECT id FROM assistants WHERE paused = 1)';
 const WHITE_SPACE = 'char(9, 10, 11, 12, 13, 32, 160, 8232, 8233, 65279)';
 
 /** The few columns that every pass of the scheduler reads. */

@@ -1,3 +1,4 @@
+import { PAUSED_RUN_SQL } from '../../../database/repositories/assistant-task-repo.ts';
 import { unarchivedThreadSql } from '../../../database/repositories/history-repo.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { RetryRecord, RetryScheduler } from '../../../system/retry-scheduler.ts';
@@ -39,8 +40,8 @@ async function isGoneOrStopped(
   { projectId, threadId }: RetryRecord,
 ): Promise<boolean | undefined> {
   const { ok, rows } = await database.queryViaWorker<{ isPaused: number }>(
-    `SELECT assistant_task_id IS NOT NULL AND assistant_id IN (SELECT id FROM assistants WHERE paused = 1) AS isPaused
-      FROM threads WHERE id = ? AND project_id = ? AND ${unarchivedThreadSql()}`,
+    `SELECT ${PAUSED_RUN_SQL} AS isPaused FROM threads
+      WHERE id = ? AND project_id = ? AND ${unarchivedThreadSql()}`,
     [threadId, projectId],
     1,
   );
