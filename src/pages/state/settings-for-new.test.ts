@@ -4,13 +4,20 @@ import { settingsForNew } from './settings-for-new.ts';
 import { Store } from './store.ts';
 import type { Workspace } from './workspace.ts';
 
-test('a new thread takes over the model used last, not its account, and rights only within a project', () => {
+test('a new thread takes over the model that the user used last, not its account, and rights only within a project', () => {
   const model = { harnessId: 'codex', providerId: 'openai', modelId: 'large' };
   const settings = { ...model, accountId: 'hidden-by-now', permissionLevel: 'full_access' };
   const used = ['p', ASSISTANT_SPACE_ID].map((projectId) => ({ id: projectId, projectId, lastActivity: 1, settings }));
+  const byAgents = [{ coordinatorThreadId: 'p' }, { assistantTaskId: 'nightly' }].map((begun, index) => ({
+    id: `by agents ${index}`,
+    projectId: 'p',
+    lastActivity: 2,
+    settings: { ...settings, modelId: 'small', permissionLevel: 'auto_review' },
+    ...begun,
+  }));
   const workspace = {
     settings: { config: new Store(null) },
-    threads: { all: new Store(new Map(used.map((thread) => [thread.id, thread]))) },
+    threads: { all: new Store(new Map([...used, ...byAgents].map((thread) => [thread.id, thread]))) },
     harnesses: { rows: new Store(null) },
     catalogs: { list: new Store([]) },
   } as unknown as Workspace;

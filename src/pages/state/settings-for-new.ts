@@ -1,21 +1,23 @@
 import { isReroruvCustomProviderId } from '../../lib/providers/custom-provider-id.ts';
 import type { HarnessDetectionRow } from '../../lib/types/harness.ts';
 import type { ProviderCatalog } from '../../lib/types/provider-catalog.ts';
-import { ASSISTANT_SPACE_ID, type ThreadSettings } from '../../lib/types/thread.ts';
+import { ASSISTANT_SPACE_ID, type Thread, type ThreadSettings } from '../../lib/types/thread.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
+import { dispatcherOf } from '../../lib/workspace/dispatch-chain.ts';
+import { isAssistantRunThread } from '../../lib/workspace/thread-roles.ts';
 import { type Catalogs, findModel, selectModel } from './catalogs.ts';
 import type { Workspace } from './workspace.ts';
 
 /**
- * A new thread goes on with what was used last, in this project if possible, unless the user chose a model for all. Whose
- * account it takes is chosen among the accounts. Rights were given for one project, and never to an assistant.
+ * A new thread goes on with what the user used last, in this project if possible, unless they chose a model for all.
+ * Whose account it takes is chosen among the accounts. Rights were given for one project, and never to an assistant.
  */
 export function settingsForNew(workspace: Workspace, projectId: string): ThreadSettings | undefined {
   const { agentDefaults } = workspace.settings.config.get() ?? {};
   const { syncFromThreadChanges = true, seniorEngineer: preferred } = agentDefaults ?? {};
   const seniorEngineer = preferred && !isGone(workspace, preferred) ? preferred : undefined;
   const last = [...workspace.threads.all.get().values()]
-    .filter(({ settings }) => settings?.modelId && !isGone(workspace, settings))
+    .filter((thread) => isOfUser(thread) && thread.settings?.modelId && !isGone(workspace, thread.settings))
     .sort(
       (a, b) =>
         Number(b.projectId === projectId) - Number(a.projectId === projectId) || b.lastActivity - a.lastActivity,
@@ -36,6 +38,9 @@ export function settingsForNew(workspace: Workspace, projectId: string): ThreadS
     settings.permissionLevel = used?.permissionLevel;
   return withoutAbsent(settings);
 }
+
+/** Agents and schedules choose model and rights for the threads that they begin, and for no others. */
+const isOfUser = (thread: Thread): boolean => !dispatcherOf(thread) && !isAssistantRunThread(thread);
 
 /** A model of an agent that is installed. */
 function firstOffer({ harnesses, catalogs }: Workspace): ThreadSettings | undefined {
