@@ -17,10 +17,18 @@ export function typeAhead(): void {
     clearTimeout(waiting);
     removeEventListener('keydown', keep, true);
     removeEventListener('focusin', handOn, true);
+    removeEventListener('pointerdown', giveUp, true);
+  };
+  const giveUp = (): void => {
+    end();
+    write(
+      keys.filter((key) => key !== 'Enter'),
+      document.activeElement,
+    );
   };
   const keep = (event: KeyboardEvent): void => {
     const { key } = event;
-    if (event.ctrlKey || event.metaKey || event.altKey || key === 'Escape' || key === 'Tab') return end();
+    if (event.ctrlKey || event.metaKey || event.altKey || key === 'Escape' || key === 'Tab') return giveUp();
     if (key === 'Backspace') keys.pop();
     else if (key.length === 1 || key === 'Enter') keys.push(key);
     else return;
@@ -33,15 +41,11 @@ export function typeAhead(): void {
     // Whoever gives it the keyboard may select its old words too, which the new ones replace.
     queueMicrotask(() => write(keys, target));
   };
-  const waiting = setTimeout(() => {
-    end();
-    write(
-      keys.filter((key) => key !== 'Enter'),
-      document.activeElement,
-    );
-  }, PATIENCE_MS);
+  const waiting = setTimeout(giveUp, PATIENCE_MS);
   addEventListener('keydown', keep, true);
   addEventListener('focusin', handOn, true);
+  // Whoever goes elsewhere meanwhile writes there.
+  addEventListener('pointerdown', giveUp, true);
 }
 
 const isElsewhere = (at: EventTarget | null): at is HTMLElement =>
