@@ -11,6 +11,8 @@ import { ReplicateProvider } from './replicate-provider.ts';
 import { requireToken } from './start-media.ts';
 
 const FILE = 'https://delivery.example/out/picture.png';
+/** The connection is lost. */
+const NO_ANSWER = {};
 const root = mkdtempSync(join(tmpdir(), 'generation-'));
 const context = { projectId: 'shop', threadId: 'landing' };
 const asked: { method: string; path: string; token: string; body: unknown }[] = [];
@@ -30,6 +32,7 @@ async function respond(request: IncomingMessage, response: ServerResponse): Prom
     body: await bodyOf(request),
   });
   const answer = answers.shift() ?? { status: 'succeeded', output: FILE };
+  if (answer === NO_ANSWER) return void response.destroy();
   response.writeHead('detail' in answer ? 422 : 200, { 'content-type': 'application/json' });
   response.end(JSON.stringify(answer));
 }
@@ -86,6 +89,7 @@ beforeEach(() => {
 test('a picture is made by the model of the user, and lies beside the work it is for', async () => {
   answers = [
     { id: 'r1', status: 'starting' },
+    NO_ANSWER,
     { status: 'processing' },
     { status: 'succeeded', output: ['', { url: FILE }] },
   ];
@@ -99,6 +103,7 @@ test('a picture is made by the model of the user, and lies beside the work it is
   expect(readFileSync(join(root, 'video/acme-paint.png'), 'utf8')).toBe('pixels');
   expect(asked.map(({ method, path }) => `${method} ${path}`)).toEqual([
     'POST /v1/models/acme/paint/predictions',
+    'GET /v1/predictions/r1',
     'GET /v1/predictions/r1',
     'GET /v1/predictions/r1',
   ]);

@@ -86,7 +86,9 @@ export class ReplicateProvider implements MediaProviderClient {
       if (Date.now() >= deadline)
         throw new Error(`Replicate did not finish within ${Math.round(timeoutMs / 60_000)} minutes${runMark(id)}`);
       await sleep(this.#pollMs, undefined, { ref: false });
-      const response = await this.#send(statusUrl, { method: 'GET' });
+      const response = await this.#send(statusUrl, { method: 'GET' }).catch(() => undefined);
+      // The run goes on, and is paid for, while the provider is out of reach.
+      if (!response) continue;
       if (!response.ok)
         throw new Error(
           `Replicate could not report the run: HTTP ${response.status}${await errorDetail(response)}${runMark(id)}`,
