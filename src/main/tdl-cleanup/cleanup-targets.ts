@@ -51,10 +51,13 @@ const WORKSPACES = [
 const LEGACY_FOLDERS = ['chat-artifacts', 'chats-artifacts'];
 const LEGACY_CHATS = 'chats';
 
-/** Every folder that the app and its agents leave scratch files in. */
-export async function listTdlCleanupTargets(places: CleanupPlaces): Promise<CleanupTarget[]> {
+/** Every folder that the app and its agents leave scratch files in. `excluded`: where the user saw what is to stay. */
+export async function listTdlCleanupTargets(
+  places: CleanupPlaces,
+  excluded: readonly Mount[],
+): Promise<CleanupTarget[]> {
   const targets = [
-    ...(await projectTargets(places)),
+    ...(await projectTargets(places, excluded)),
     ...(await workspaceTargets(places)),
     ...(await legacyTargets(places.configRoot)),
   ];
@@ -76,11 +79,11 @@ interface ProjectPlace {
 }
 
 /** Scopes, and even projects, may share a folder: it is swept once, with the exclusions of all of them, and only while none is at work. */
-async function projectTargets(places: CleanupPlaces): Promise<CleanupTarget[]> {
+async function projectTargets(places: CleanupPlaces, excluded: readonly Mount[]): Promise<CleanupTarget[]> {
   const byFolder = new Map<string, ProjectPlace>();
   for (const project of await places.listProjects()) {
     if (!hasFolderHere(project)) continue;
-    for (const place of await placesOf(places, project)) {
+    for (const place of await placesOf(places, project, excluded)) {
       const folder = await canonicalPath(place.target.scratchRoot).catch(() => undefined);
       if (folder === undefined) continue;
       const shared = byFolder.get(folder);
@@ -99,7 +102,11 @@ async function projectTargets(places: CleanupPlaces): Promise<CleanupTarget[]> {
   return idle;
 }
 
-async function placesOf(places: CleanupPlaces, { id: projectId, name, path }: Project): Promise<ProjectPlace[]> {
+async function placesOf(
+  places: CleanupPlaces,
+  { id: projectId, name, path }: Project,
+  excluded: readonly Mount[],
+): Promise<ProjectPlace[]> {
   const buckets = await Promise.resolve()
     .then(() => places.getBoard(projectId))
     .then(
@@ -109,8 +116,11 @@ async function placesOf(places: CleanupPlaces, { id: projectId, name, path }: Pr
   const mountOf = (scopeBucketId: string): Mount => ({ projectId, scopeBucketId });
   const inProject = buckets.filter(({ root }) => !isManagedScopeRoot(root));
   const open = inProject.filter(({ archivedAt }) => archivedAt === undefined);
-  // What a user excluded stays excluded when the scope it was seen in goes to the archive.
-  const mounts = [...new Set([DEFAULT_SCOPE_BUCKET_ID, ...inProject.map(({ id }) => id)])].map(mountOf);
+  // What a user excluded stays excluded when the scope it was seen in goes to the archive, or for good.
+  const deleted = excluded
+    .filter((each) => each.projectId === projectId && !buckets.some(({ id }) => id === each.scopeBucketId))
+    .map(({ scopeBucketId }) => scopeBucketId);
+  const mounts = [...new Set([DEFAULT_SCOPE_BUCKET_ID, ...inProject.map(({ id }) => id), ...deleted])].map(mountOf);
   const found: ProjectPlace[] = [
     {
       target: {

@@ -88,6 +88,7 @@ it('removes what nobody touched for the retention time, of the ticked kinds alon
     'specs/plan.md',
     'work/clone/.git/HEAD',
     'work/keep/x',
+    'work/stay/z',
     'work/gone/y',
   ])
     test.put(`project/.tdl/${path}`, 20);
@@ -107,6 +108,8 @@ it('removes what nobody touched for the retention time, of the ticked kinds alon
   for (const path of precious) test.put(path, 99);
   // Excluded where the one scope shows the folder, and so kept from the sweep of all.
   await test.service.toggleExclusion({ projectId: 'p', scopeBucketId: 'side' }, '.tdl/work/keep');
+  // Or did, until it was deleted.
+  await test.service.toggleExclusion({ projectId: 'p', scopeBucketId: 'deleted' }, '.tdl/work/stay');
   const { last } = await test.run();
   expect(last).toMatchObject({
     phase: 'completed',
@@ -116,10 +119,10 @@ it('removes what nobody touched for the retention time, of the ticked kinds alon
     bytesRemoved: 12,
   });
   expect(
-    ['tmp/old', 'tmp/new', 'specs/plan.md', 'work/clone/.git/HEAD', 'work/keep/x', 'work/gone'].map((path) =>
-      test.has(`project/.tdl/${path}`),
+    ['tmp/old', 'tmp/new', 'specs/plan.md', 'work/clone/.git/HEAD', 'work/keep/x', 'work/stay/z', 'work/gone'].map(
+      (path) => test.has(`project/.tdl/${path}`),
     ),
-  ).toEqual([false, true, true, true, true, false]);
+  ).toEqual([false, true, true, true, true, true, false]);
   expect(precious.filter(test.has)).toEqual(precious);
   expect([
     test.has('config/chats-cwd/t1/.tdl'),

@@ -267,7 +267,7 @@ export class TdlCleanupService {
     const works = await this.#authoredWork(categories);
     const exclusions = await this.#pruneAndListExclusions();
     const keepsWork = categories.includes('designs') || categories.includes('videos');
-    const targets = (await listTdlCleanupTargets(places)).filter(
+    const targets = (await listTdlCleanupTargets(places, exclusions)).filter(
       ({ mounts }) => !keepsWork || !mounts.some(({ projectId }) => this.#deps.workRoots?.isUnreadable(projectId)),
     );
     run.targetsTotal = targets.length;
