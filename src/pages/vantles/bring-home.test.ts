@@ -4,7 +4,15 @@ import type { Workspace } from '../state/workspace.ts';
 import { lookAtWork } from './bring-home.ts';
 
 const thread = { id: 't', projectId: 'p', settings: { vantleId: 'attic' } } as Thread;
-const clean = { branch: 'main', detached: false, conflictState: 'none', changes: [], conflicted: [] };
+const clean = {
+  branch: 'main',
+  upstream: 'origin/main',
+  ahead: 0,
+  detached: false,
+  conflictState: 'none',
+  changes: [],
+  conflicted: [],
+};
 
 test.each([
   ['comes into the branch here', {}, {}, { into: 'main' }],
@@ -26,15 +34,18 @@ test.each([
       { ...branch, name: 'only-there' },
       { ...branch, name: 'pushed', upstream: 'origin/pushed' },
     ],
+    // The branch was deleted on the remote before this.
+    'git:log': () => [{ hash: 'c', unpushed: true }],
     'git:remotes': () => [{ name: 'origin', url: 'git://host/repository' }],
   };
   const invoke = async (channel: string, _project: string, _thread: string, asked: string) =>
     (channel === 'vantle:rootOperation' ? answers[asked]?.(true) : answers[channel]?.(false)) ?? [];
   const workspace = { api: { invoke }, projects: { readBranches() {} } } as unknown as Workspace;
-  const { into, obstacle, alsoUnpushed } = await lookAtWork(workspace, thread);
+  const { status, into, obstacle, alsoUnpushed } = await lookAtWork(workspace, thread);
   expect({ into, obstacle }).toEqual({
     into: expected.into,
     obstacle: expected.obstacle && expect.stringMatching(expected.obstacle),
   });
   expect(alsoUnpushed).toEqual(['only-there']);
+  expect(status?.upstream).toBeNull();
 });

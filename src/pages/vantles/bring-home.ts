@@ -39,10 +39,13 @@ export async function lookAtWork(workspace: Workspace, thread: Thread): Promise<
   const here = checkoutOf(workspace, placeOfThread(backHome(thread)));
   const [far, near] = await Promise.all([originOf(there), originOf(here), here.refresh()]);
   const target = here.snapshot?.status;
+  // Git goes on naming an upstream that was deleted, as after a merged pull request, and counts nothing as ahead of it.
+  const isLost =
+    state.recent.some(({ unpushed }) => unpushed) && !state.branches.some(({ ref }) => ref === state.status.upstream);
   const obstacle =
     obstacleOf(state.status, 'there') ?? innerRepository(state.status) ?? (target && obstacleOf(target, 'here'));
   return {
-    status: state.status,
+    status: isLost ? { ...state.status, upstream: null } : state.status,
     alsoUnpushed: state.branches
       .filter(({ kind, current, upstream, ahead }) => kind === 'local' && !current && (upstream === null || ahead > 0))
       .map(({ name }) => name),
