@@ -8,7 +8,10 @@ const HOUR = 60 * MINUTE;
 
 async function database(threads: Record<string, string | number>[] = []) {
   const opened = await testDatabase();
-  opened.run("INSERT INTO projects (id, name, path, created_at, updated_at) VALUES ('p', 'P', '/p', 1, 1)");
+  opened.run(
+    "INSERT INTO projects (id, name, path, created_at, updated_at) VALUES ('p', 'P', '/p', 1, 1), ('away', 'A', '/a', 1, 1)",
+  );
+  opened.run("INSERT INTO archives (kind, entity_id, archived_at) VALUES ('project', 'away', 1)");
   for (const thread of threads) {
     const columns = {
       project_id: 'p',
@@ -92,6 +95,7 @@ test.each([
   ['an answer is awaited', [{ id: 'a', status: 'awaiting_approval', read: 1 }], true],
   ['a failure nobody has seen', [{ id: 'a', status: 'failed', read: 0 }], true],
   ['a failure that was read', [{ id: 'a', status: 'failed', read: 1 }], false],
+  ['a failure in an archived project', [{ id: 'a', status: 'failed', read: 0, project_id: 'away' }], false],
   ['an archived problem', [{ id: 'a', status: 'working-paused', archived: 1 }], false],
   [
     'a paused helper of a run that goes on',

@@ -1,6 +1,7 @@
 import { BUSY_THREAD_STATUSES, SETTLED_THREAD_STATUSES } from '../../lib/workspace/thread-status.ts';
 import type { Database } from '../database/database.ts';
 import { readRows } from '../database/read-rows.ts';
+import { unarchivedThreadSql } from '../database/repositories/history-repo.ts';
 import { Logger } from '../base/logger.ts';
 import { outlastsWindow } from '../../lib/workspace/work-words.ts';
 import type { WorkSchedulers } from '../core/work-schedulers.ts';
@@ -62,7 +63,7 @@ export function hasUpcomingWork(state: WorkState, work: Work): boolean {
 export async function computeAttention(database: Database): Promise<boolean> {
   if (!database.isOpen()) return false;
   try {
-    const calling = `SELECT 1 FROM threads t WHERE t.archived = 0 AND ${reachableThreadSql('t')}
+    const calling = `SELECT 1 FROM threads t WHERE ${unarchivedThreadSql('t')} AND ${reachableThreadSql('t')}
       AND (t.status IN ('working-paused', 'awaiting_approval') OR (t.status = 'failed' AND t.read = 0)) LIMIT 1`;
     return (await readRows(database.queryViaWorker(calling), 'Threads')).length > 0;
   } catch (error) {

@@ -381,6 +381,7 @@ export function createServices({
   ipc.on('app:keepTexts', (_event, changes) => keptTexts.keep(changes));
   scopeTool.connect({ unsavedFilesOf: keptTexts.unsavedFilesOf });
   hooks.threadDeleted.add((_projectId, id) => keptTexts.forgetOf(id));
+  hooks.archiveChanged.add(() => state.backgroundLifecycle?.requestTrayRefresh());
   for (const gone of [hooks.scopeDeleted, hooks.projectDeleted, hooks.assistantDeleted])
     gone.add((id) => keptTexts.forgetOf(id));
   pipeline.add('storage', 'kept texts', keptTexts.flush);

@@ -16,6 +16,7 @@ export function installNotifications(core: Core): NotificationService {
   core.threadBroadcast.setNotificationService(notifications);
   core.chatEngine.state.notifyTemporaryChat = (...chat) => notifications.notifyTemporaryChat(...chat);
   core.hooks.threadDeleted.add((_projectId, threadId) => notifications.forgetThread(threadId));
+  core.hooks.archiveChanged.add(() => notifications.archiveChanged());
   core.hooks.windowReleased.add(() => notifications.remindOfQuestions());
   core.onStart('services', 'notifications', () => notifications.start());
   core.onQuit('before', 'notifications', () => notifications.stop());

@@ -31,19 +31,24 @@ export class NotificationAttention {
 
   /** The threads say who waits; the stored number only serves until they can be read. */
   async hydrateBadge(): Promise<void> {
-    const { storage, listWaiting } = this.#with;
     this.#badge.clear();
     try {
-      const stored = await storage.read(BADGE_FILE);
+      const stored = await this.#with.storage.read(BADGE_FILE);
       const keys = isRecord(stored) && Array.isArray(stored.threads) ? stored.threads : [];
       for (const key of keys) if (typeof key === 'string') this.#badge.add(key);
     } catch (error) {
       this.#log.dev('Notification badge state restore failed:', error);
     }
+    await this.recount();
+  }
+
+  /** Who is told of or read meanwhile is newer than the answer. */
+  async recount(): Promise<void> {
+    const before = new Set(this.#badge);
     try {
-      const waiting = await listWaiting();
-      this.#badge.clear();
-      for (const key of waiting) this.#badge.add(key);
+      const waiting = new Set(await this.#with.listWaiting());
+      for (const key of before.difference(waiting)) this.#badge.delete(key);
+      for (const key of waiting.difference(before)) this.#badge.add(key);
     } catch (error) {
       this.#log.dev('Notification badge hydration failed:', error);
     }

@@ -206,6 +206,10 @@ it('still knows after a restart who waits, and tells of no end that was told bef
     service.notify(thread({ ...end, title: 'A new name' }));
   await settle();
   expect(received('notification:show')).toEqual([]);
+
+  database.run("INSERT INTO archives (kind, entity_id, archived_at) VALUES ('project', 'p', 1)");
+  await service.archiveChanged();
+  expect(badge).toHaveBeenLastCalledWith(0);
 });
 
 it('names the assistant whose run ended, and its task', async () => {

@@ -250,6 +250,11 @@ export class NotificationService implements ThreadNotifications {
     for (const held of this.#cards.keys()) if (held === key || held.startsWith(`${key}:temp:`)) this.#withdraw(held);
   }
 
+  /** Something went to the archive, where nobody finds who waits, or came back. */
+  async archiveChanged(): Promise<void> {
+    if (this.#started) await this.#attention.recount();
+  }
+
   /** Behind the news of its deletion, which has dismissed its entries. */
   forgetThread(threadId: string): Promise<void> {
     return this.#inbox.forgetThread(threadId);
