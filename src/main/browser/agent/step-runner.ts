@@ -3,6 +3,11 @@ import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { isGiven, optionalText } from './tool-input.ts';
 
 const MAX_RUN_STEPS = 25;
+/** By these an answer tells whether the page took the operation. */
+const OUTCOMES = ['ok', 'clicked', 'typed', 'selected', 'checked', 'scrolled', 'uploaded'];
+
+/** Steps behind a refused one would send a form without what it was for. */
+const isRefused = (answer: UnknownRecord): boolean => OUTCOMES.some((name) => answer[name] === false);
 
 type Execute = (operation: string, input: UnknownRecord) => Promise<UnknownRecord>;
 
@@ -27,12 +32,14 @@ export async function runSteps(input: UnknownRecord, execute: Execute): Promise<
     try {
       if (!op) throw new TypeError('each step needs an "op" naming the operation to run');
       if (op === 'run') throw new TypeError('a run cannot contain another run');
-      steps.push({ step, op, ...stepSummary(await execute(op, { ...own, ...page })) });
+      const answer = await execute(op, { ...own, ...page });
+      steps.push({ step, op, ...stepSummary(answer) });
+      if (!isRefused(answer)) continue;
     } catch (error) {
       steps.push({ step, op, error: errorText(error) });
-      failed = true;
-      if (input['stopOnError'] !== false) break;
     }
+    failed = true;
+    if (input['stopOnError'] !== false) break;
   }
   const stopped = failed && input['stopOnError'] !== false;
   return { result: { steps: steps.length, requested: given.length, failed, ...(stopped && { stopped }) }, steps };
