@@ -1,7 +1,16 @@
 import { mapConcurrent } from '../../../lib/async/work-queue.ts';
 import { errorText } from '../../../lib/error-text.ts';
+import { isRecord } from '../../../lib/validation.ts';
+import { listOf, textOf } from '../../../lib/wire-readers.ts';
 
 export type BatchItemOutcome = { ok: true; result: unknown } | { ok: false; error: string };
+
+/** Servers answer a call that failed like any other, and mark the answer. Among those of a batch it would pass for a success. */
+export function requireSuccess(result: unknown): unknown {
+  if (!isRecord(result) || result['isError'] !== true) return result;
+  const texts = (listOf(result, 'content') ?? []).flatMap((part) => (isRecord(part) && textOf(part, 'text')) || []);
+  throw new Error(texts.join('\n'));
+}
 
 /** One outcome for each item, in their order: one that fails never hides the others. */
 export async function settleEach(
@@ -11,7 +20,7 @@ export async function settleEach(
 ): Promise<{ results: BatchItemOutcome[] }> {
   const results = await mapConcurrent(items, concurrency, async (item): Promise<BatchItemOutcome> => {
     try {
-      return { ok: true, result: await run(item) };
+      return { ok: true, result: requireSuccess(await run(item)) };
     } catch (error) {
       return { ok: false, error: errorText(error) || String(error) };
     }

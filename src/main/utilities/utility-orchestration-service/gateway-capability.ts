@@ -9,6 +9,7 @@ import {
 import type { GatewayToolDefinition } from '../../../lib/gateway/tool-definition.ts';
 import { assertRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { requiredString } from '../gateway-input.ts';
+import { requireSuccess } from './batch-outcomes.ts';
 import { utilityIdOf } from './utility-activation.ts';
 
 export const NOT_GRANTED = 'Tool is not granted to this turn';
@@ -87,7 +88,7 @@ async function batch(entries: unknown, dispatch: GatewayDispatch): Promise<Unkno
 
 async function settle(call: Call): Promise<UnknownRecord> {
   try {
-    return { ...call.target, result: await call.run(), isError: false };
+    return { ...call.target, result: requireSuccess(await call.run()), isError: false };
   } catch (error) {
     return { ...call.target, isError: true, error: errorText(error) || 'Tool failed' };
   }

@@ -16,7 +16,7 @@ import { UTILITY_EVENTS_LOG_FILE } from './gateway-audit.ts';
 import type { UtilityTurnRequest } from './turn-state.ts';
 import { UtilityOrchestrationService } from './utility-orchestration-service.ts';
 
-/** Notes its process id in the file it is given. With MUTE it never answers; its tool `die` ends it. */
+/** Notes its process id in the file it is given. With MUTE it never answers; its tool `die` ends it, and `fail` fails. */
 const SERVER = `
 require('node:fs').appendFileSync(process.argv[1], process.pid + '\\n');
 const described = (name) => ({ name, inputSchema: { properties: { size: { type: 'integer', description: 'x'.repeat(+process.env.WORDY || 0) } } } });
@@ -25,7 +25,7 @@ require('node:readline').createInterface({ input: process.stdin }).on('line', (l
   if (id === undefined || process.env.MUTE) return;
   if (params.name === 'die') process.exit(3);
   const text = params.arguments?.size ? 'a'.repeat(params.arguments.size) : 'key ' + process.env.SERVER_KEY;
-  const result = method === 'tools/call' ? { content: [{ type: 'text', text }] } : { tools: ['say', 'die'].map(described) };
+  const result = method === 'tools/call' ? { content: [{ type: 'text', text }], ...(params.name === 'fail' && { isError: true }) } : { tools: ['say', 'die'].map(described) };
   console.log(JSON.stringify({ jsonrpc: '2.0', id, result }));
 });`;
 
@@ -198,6 +198,13 @@ test('one server serves a turn, comes back after it died, and ends with the turn
   expect(await first.use(echo, 'die')).toEqual(refusal(/exited with exit code 3/));
   const many = { utility_id: echo, operation: 'say', inputs: [{}, 'no object', {}] };
   expect(await first.post('/invoke', many)).toMatchObject({ results: [{ ok: true }, { ok: false }, { ok: true }] });
+  const failing = { utility_id: echo, operation: 'fail' };
+  expect(await first.post('/invoke', { ...failing, inputs: [{}] })).toMatchObject({
+    results: [{ ok: false, error: 'key undefined' }],
+  });
+  expect(await first.use('tdl:gateway', 'batch', { calls: [failing] })).toMatchObject({
+    results: [{ isError: true, error: 'key undefined' }],
+  });
   expect(servers()).toHaveLength(2);
   await first.cleanup();
   await expect.poll(() => servers().filter(processExists)).toEqual([]);
