@@ -49,7 +49,7 @@ import {
 import { droppedRequests, forgottenAnswer, wasCutOff } from '../prompts/unfinished-answer.ts';
 import { lostHelperNote, tellOfNoTurn } from './work-end.ts';
 import { storeOnceThereIsRoom } from './unsaved-answers.ts';
-import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
+import { deliverWorkPrompt, tellsOfUndone } from '../prompts/work-prompts.ts';
 import { registerSession } from '../sessions/session-registry.ts';
 import { closeUnusedCheckpoint } from '../changes/checkpoint-finish.ts';
 import { watchTurn } from '../changes/turn-watch.ts';
@@ -275,6 +275,9 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const isNew = origin === 'user' && !said.some(({ id }) => id === userMessageId);
     const agent = request.settings.harnessId ?? DEFAULT_AGENT_ID;
     const dropped = isNew ? await droppedRequests(host, thread, agent, said) : [];
+    // What the app had told with them was not read either.
+    if (dropped.length > 0) host.state.toldPrompts.delete(thread.sessionId ?? '');
+    if (dropped.some(tellsOfUndone)) await host.checkpointManager.tellUndoneAgain(projectId, threadId);
     // What was stopped before anybody read it cut no answer off.
     const mayBeCutOff = wasAnswerCutOff || (dropped.length === 0 && said.at(-1)?.unread !== 'stopped');
     const read = said.filter((message) => !dropped.includes(message));

@@ -590,16 +590,20 @@ describe('what the user does meanwhile', () => {
       TEST_PROJECT,
       JSON.stringify({ status: 'interrupted' }),
     );
+    const news = vi.spyOn(engine.checkpointManager, 'undoNews');
+    const again = vi.spyOn(engine.checkpointManager, 'tellUndoneAgain');
     for (const words of ['Count the swans', 'Count the ducks']) {
       await say(engine, 'thread', words);
       await engine.abort(TEST_PROJECT, 'thread');
       await rest(running, 'thread', 'interrupted');
+      news.mockResolvedValueOnce({ undone: ['pond.txt'], redone: [], heard: async () => {} });
     }
     await say(engine, 'thread', 'And the geese');
     await rest(running, 'thread', 'completed');
     expect(driver.prompts[2]?.text).toMatch(
       /cut off[^]*\nTen swans\n[^]*before you read it:\nCount the ducks\n[^]*And the geese$/,
     );
+    expect(again.mock.calls).toEqual([[TEST_PROJECT, 'thread']]);
     const stored = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread');
     expect(JSON.stringify(stored).match(/before you read it/g)).toBeNull();
   });
