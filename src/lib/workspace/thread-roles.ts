@@ -81,6 +81,13 @@ export function isAssistantSetupThread(thread: Pick<Thread, 'assistantGettingSta
   return thread.assistantGettingStarted === true;
 }
 
+/** What goes on from a task runs as that does. Nobody who goes on from a run, or from the instructions, asks for a further task. */
+export function scheduledLike(
+  thread: Pick<Thread, 'assistantTaskId' | 'assistantGettingStarted' | 'scheduled'>,
+): boolean | undefined {
+  return isAssistantRunThread(thread) || isAssistantSetupThread(thread) ? false : thread.scheduled;
+}
+
 export function isGroupThread(thread: Pick<Thread, 'groupParticipants'>): boolean {
   return (thread.groupParticipants?.length ?? 0) > 0;
 }

@@ -8,6 +8,7 @@ import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 import type { Statement, WorkerWriteResult } from '../../lib/types/database.ts';
 import type { CreateThreadInput, Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import { isRecord, validateEntityId } from '../../lib/validation.ts';
+import { scheduledLike } from '../../lib/workspace/thread-roles.ts';
 import { Hook } from '../base/hook.ts';
 import { readJson, writeJson } from '../base/stored-files.ts';
 import type { ThreadDatabase } from '../database/repositories/thread-repo.ts';
@@ -223,6 +224,7 @@ function forkInput(source: Thread, { title, targetProjectId }: ForkRequest): Cre
       scopeBucketId: source.scopeBucketId,
       boundScope: source.boundScope,
       assistantId: source.assistantId,
+      scheduled: scheduledLike(source),
     }),
   };
 }

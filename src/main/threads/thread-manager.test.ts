@@ -8,6 +8,7 @@ import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import type { CreateThreadInput, Thread } from '../../lib/types/thread.ts';
 import { Database } from '../database/database.ts';
 import { AgentMessageRepo } from '../database/repositories/agent-message-repo.ts';
+import { AssistantTaskRepo } from '../database/repositories/assistant-task-repo.ts';
 import { ScopeManager } from './scope-manager.ts';
 import { UNFOLLOWED } from './test-threads.ts';
 import { ThreadManager } from './thread-manager.ts';
@@ -446,6 +447,19 @@ test('a fork keeps the files of its conversation when the source is deleted', as
   await writeFile(join(workspace('chat'), 'out/report.md'), 'written');
   const copy = await manager.forkThread('assistant', 'chat', 'Copy');
   expect(await readFile(join(workspace(copy.id), 'out/report.md'), 'utf8')).toBe('written');
+});
+
+test('the copy of a run stays with its assistant, whose clock runs only the task', async () => {
+  const { manager, create, database } = await start();
+  database.run(
+    "INSERT INTO assistants (id, name, knowledge, schedule, created_at, updated_at) VALUES ('kim', 'Kim', 'Sort the mail', ?, 1, 1)",
+    JSON.stringify({ cadence: 'daily', times: ['08:00'] }),
+  );
+  await create('daily', { projectId: 'assistant', assistantId: 'kim' });
+  await create('run', { projectId: 'assistant', assistantId: 'kim', assistantTaskId: 'daily' });
+  expect(await manager.forkThread('assistant', 'run', 'Copy')).toMatchObject({ assistantId: 'kim' });
+  const clocks = new AssistantTaskRepo(database).clocks().filter(({ schedule }) => schedule);
+  expect(clocks.map(({ taskId }) => taskId)).toEqual(['daily']);
 });
 
 test('messages go only to a thread of the named project, and a browser conversation is repaired once for each state of its log', async () => {

@@ -6,6 +6,7 @@ import type { AgentDriver, IsolatedSession, PromptAttachment } from '../../../..
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID } from '../../../../lib/types/thread.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
+import { scheduledLike } from '../../../../lib/workspace/thread-roles.ts';
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { stampHarnessId } from '../../../drivers/message-stamps.ts';
 import { remapCopiedMessages } from '../../../threads/thread-manager-fork.ts';
@@ -291,13 +292,9 @@ export class ChatEngineTemporaryChats extends EngineUnit {
 }
 
 /** What goes on from an assistant's task stays with the assistant. */
-function ownershipOf({
-  assistantId,
-  assistantIconType,
-  assistantIcon,
-  scheduleOverride,
-  scheduled,
-}: Thread): Partial<Thread> {
+function ownershipOf(parent: Thread): Partial<Thread> {
+  const { assistantId, assistantIconType, assistantIcon, scheduleOverride } = parent;
+  const scheduled = scheduledLike(parent);
   return {
     ...(assistantId && { assistantId }),
     ...(assistantIconType && { assistantIconType }),
