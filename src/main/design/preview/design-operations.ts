@@ -4,6 +4,7 @@ import type { OperationDescriptor } from '../../utilities/utility-orchestration-
 import { MediaOperations } from '../media/media-operations.ts';
 import { MAX_DESIGN_MEDIA_SOURCE_LENGTH } from '../media/remote-media.ts';
 import { DesignReviewService } from '../review/design-review-service.ts';
+import type { AuthoredWorkPlacement } from '../roots/work-places.ts';
 import type { Studio } from '../studio.ts';
 import { readDesignContracts, writeDesignContract } from './design-contracts.ts';
 import { DesignMotionService, type MotionCheckpoint } from './design-motion-service.ts';
@@ -13,6 +14,8 @@ import type { DesignOperationContext } from './operation-context.ts';
 
 /** What the studio's own records and history do for an operation. */
 export interface DesignOperationHooks {
+  /** Where a folder is, also one that the user has moved since its name was noted. */
+  place(context: DesignOperationContext, directory: string): Promise<AuthoredWorkPlacement>;
   /** The thread has shown this folder, which is its work from now on. */
   record(context: DesignOperationContext, shown: { directory: string; entry: string | null }): unknown;
   checkpoint(context: DesignOperationContext, checkpoint: MotionCheckpoint): Promise<unknown>;
@@ -85,7 +88,7 @@ export const DESIGN_OPERATION_TOOLS: readonly OperationDescriptor[] = [
 
 /** The operations of the design capability that work on folders and pages. */
 export function designOperations(studio: Studio, hooks: DesignOperationHooks): DesignOperations {
-  const { core, places, workRoots, registry, designs } = studio;
+  const { core, places, workRoots, registry } = studio;
   const { database, directoryPreviews: previews, storage, threadManager } = core;
   const preview = { previews, browser: studio.browser, targets: studio.targets };
   const references = new DesignReferences(studio.web);
@@ -115,11 +118,9 @@ export function designOperations(studio: Studio, hooks: DesignOperationHooks): D
   const show: Operation = async (input, context) => {
     const { projectId } = context;
     const named = input['directory'];
-    const place = await places.find(
-      context,
-      'design',
-      typeof named === 'string' ? designs.resolveDirectory(projectId, named) : named,
-    );
+    const place = await (typeof named === 'string'
+      ? hooks.place(context, named)
+      : places.find(context, 'design', named));
     const defaultRoot = workRoots.currentWorkRoot('design', projectId);
     const attention = input['attention'] === 'focus' ? 'focus' : 'background';
     const shown = await openDesignPreview(preview, {

@@ -37,6 +37,15 @@ export class DesignRepo {
     return moved?.destination ?? directory;
   }
 
+  /** The name of a moved folder stands for another one by now. */
+  endRedirect(projectId: string, directory: string): void {
+    this.#database.run(
+      'DELETE FROM work_folder_relocations WHERE project_id = ? AND directory = ?',
+      projectId,
+      directory,
+    );
+  }
+
   /** After a thread has shown a page of the folder. */
   upsert({ projectId, threadId, entry, kind, directory: named }: ShownWork): void {
     const directory = this.resolveDirectory(projectId, named);

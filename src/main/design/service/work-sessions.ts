@@ -11,7 +11,7 @@ import { Logger } from '../../base/logger.ts';
 import { NO_TAB_MARK } from '../../browser/configuration/tab-marks.ts';
 import { openDesignPreview } from '../preview/design-preview.ts';
 import type { ShownWork } from '../records/design-repo.ts';
-import { isFolder, readCompositionManifest } from '../roots/work-folders.ts';
+import { holdsWorkOfKind, readCompositionManifest } from '../roots/work-folders.ts';
 import { listAuthoredWork } from '../roots/work-listing.ts';
 import type { AuthoredWorkPlacement, AuthoredWorkScope, WorkOwner } from '../roots/work-places.ts';
 import type { Studio } from '../studio.ts';
@@ -42,9 +42,14 @@ export class WorkSessions {
   async place(owner: WorkOwner, kind: AuthoredWorkKind, directory: string): Promise<AuthoredWorkPlacement> {
     const { places, designs } = this.#studio;
     const place = await places.find(owner, kind, directory);
-    if (await isFolder(place.absolute).catch(() => true)) return place;
     const current = designs.resolveDirectory(owner.projectId, place.display);
-    return current === place.display ? place : places.find(owner, kind, current);
+    if (current === place.display) return place;
+    const { root, relative: name } = place;
+    const held = await Promise.all(AUTHORED_WORK_KINDS.map((each) => holdsWorkOfKind(root.path, name, each)));
+    if (!held.includes(true)) return places.find(owner, kind, current);
+    // New work under the old name of a moved folder is work of its own.
+    designs.endRedirect(owner.projectId, place.display);
+    return place;
   }
 
   async resolveKind(threadId: string): Promise<AuthoredWorkKind> {

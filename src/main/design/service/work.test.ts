@@ -15,6 +15,7 @@ import { ScreenBoardService } from '../board/screen-board-service.ts';
 import { groupOwnerOf } from '../groups/group-owner.ts';
 import { WorkGroupRepo } from '../groups/work-group-repo.ts';
 import { DesignHistoryService } from '../history/design-history-service.ts';
+import { designOperations } from '../preview/design-operations.ts';
 import { DesignRepo } from '../records/design-repo.ts';
 import { deliverWithWorkPathNotices } from '../records/work-path-notices.ts';
 import { WorkFolderRegistry } from '../roots/work-folder-registry.ts';
@@ -281,6 +282,14 @@ test('a renamed design keeps its history, its arrangement, its group and its thr
 
   // New work under the old name is work of its own.
   it.write(`shop/${from}/index.html`, 'another');
+  const operations = designOperations(studio, {
+    place: (context, directory) => sessions.place(context, 'design', directory),
+    record: (_context, shown) => sessions.recordPreview({ ...owner, ...shown, kind: 'design' }),
+    checkpoint: async () => undefined,
+  });
+  const shown = await operations.run('preview', { directory: from, entry: 'index.html' }, owner);
+  expect(shown).toMatchObject({ directory: from });
+  expect(await studio.designs.forThreadViaWorker('thread')).toMatchObject({ directory: from });
   const listed = (await sessions.projectWork('shop')).design.map(({ directory }) => directory);
   expect(listed.toSorted()).toEqual([from, to]);
   expect((await histories.history('shop', 'thread', from)).directory).toBe(from);

@@ -57,6 +57,7 @@ export function startSessions(studio: Studio, work: Work, planning: FirstUse<Sta
   const { core, workRoots, workGroups, designs, experts } = studio;
   const { sessions, histories } = work;
   const operations = designOperations(studio, {
+    place: (context, directory) => sessions.place(context, 'design', directory),
     record: ({ projectId, threadId }, shown) =>
       sessions.recordPreview({ projectId, threadId, ...shown, kind: 'design' }),
     checkpoint: ({ projectId, threadId }, { directory, entry, label }) =>
