@@ -18,9 +18,7 @@ export interface Countdown {
   isCurrent(): boolean;
   deadline(): number | undefined;
   setDeadline(deadline: number | undefined): void;
-  /** Schedules the card anew. */
-  restart(): void;
-  expire(): void;
+  expire(timeoutMs: number): void;
 }
 
 export function isUserActive({ state }: ChatEngine): boolean {
@@ -28,11 +26,14 @@ export function isUserActive({ state }: ChatEngine): boolean {
 }
 
 /** The user is there: the countdowns of open cards start anew. */
-export function touchUserActivity({ state }: ChatEngine): void {
+export function touchUserActivity(host: ChatEngine): void {
+  const { state } = host;
   state.lastUserActivityAt = Date.now();
   for (const [card, countdown] of state.countdowns) {
     if (!countdown.isCurrent()) state.countdowns.delete(card);
-    else if (countdown.deadline() !== undefined) countdown.restart();
+    // One that waits for ever has no timer that would see a change of that.
+    else if (countdown.deadline() !== undefined || countdown.timeoutMs >= UNTIL_ANSWERED_MS)
+      void restart(host, countdown);
   }
 }
 
@@ -59,7 +60,7 @@ export function startCountdown(host: ChatEngine, countdown: Countdown): void {
   if (timeoutMs >= UNTIL_ANSWERED_MS) return setDeadline(undefined);
   if (isUserActive(host)) {
     setDeadline(undefined);
-    card.timer = setTimeout(() => countdown.restart(), INACTIVITY_CHECK_INTERVAL_MS).unref();
+    card.timer = setTimeout(() => void restart(host, countdown), INACTIVITY_CHECK_INTERVAL_MS).unref();
     return;
   }
   const deadline = countdown.deadline() ?? Date.now() + timeoutMs;
@@ -68,11 +69,21 @@ export function startCountdown(host: ChatEngine, countdown: Countdown): void {
     () => {
       card.timer = undefined;
       if (!countdown.isCurrent()) return;
-      if (isUserActive(host)) countdown.restart();
-      else countdown.expire();
+      if (isUserActive(host)) void restart(host, countdown);
+      else countdown.expire(timeoutMs);
     },
     Math.max(0, deadline - Date.now()),
   ).unref();
+}
+
+/** The user may have changed how long a card waits since it was shown. Never rejects. */
+async function restart(host: ChatEngine, countdown: Countdown): Promise<void> {
+  startCountdown(host, countdown);
+  const wanted = (await host.storage.getConfig().catch(() => undefined))?.questionTimeoutMs;
+  if (wanted === undefined || wanted === countdown.timeoutMs) return;
+  if (host.state.countdowns.get(countdown.card) !== countdown) return;
+  countdown.timeoutMs = wanted;
+  startCountdown(host, countdown);
 }
 
 /** For a permission that waits outside the engine's own cards. */
@@ -84,25 +95,21 @@ export async function startRequestCountdown(
   expire: (timeoutMs: number) => void,
 ): Promise<void> {
   const { questionTimeoutMs: timeoutMs } = await host.storage.getConfig();
-  const card = {};
-  const start = (): void =>
-    startCountdown(host, {
-      card,
-      sessionId: request.sessionId,
-      requestId: request.id,
-      timeoutMs,
-      isCurrent,
-      deadline: () => request.policy?.expiresAt,
-      setDeadline: (expiresAt) => {
-        if (request.policy) request.policy = { ...request.policy, expiresAt };
-      },
-      restart: start,
-      expire: () => {
-        void reportExpiredPermission(host, place, request);
-        expire(timeoutMs);
-      },
-    });
-  start();
+  startCountdown(host, {
+    card: {},
+    sessionId: request.sessionId,
+    requestId: request.id,
+    timeoutMs,
+    isCurrent,
+    deadline: () => request.policy?.expiresAt,
+    setDeadline: (expiresAt) => {
+      if (request.policy) request.policy = { ...request.policy, expiresAt };
+    },
+    expire: (waitedMs) => {
+      void reportExpiredPermission(host, place, request);
+      expire(waitedMs);
+    },
+  });
 }
 
 export function stopCountdown(card: Countdown['card']): void {

@@ -518,9 +518,8 @@ export class ChatEnginePermissions extends EngineUnit {
         const { policy } = card.request;
         if (policy) card.request = { ...card.request, policy: { ...policy, expiresAt: deadline } };
       },
-      restart: () => void this.schedulePermissionTimeout(card),
-      expire: () => {
-        this.#expire(card, timeoutMs).catch((error: unknown) =>
+      expire: (waitedMs) => {
+        this.#expire(card, waitedMs).catch((error: unknown) =>
           this.host.log.error('Could not expire a permission card:', error),
         );
       },

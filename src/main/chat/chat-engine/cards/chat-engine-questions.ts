@@ -99,7 +99,6 @@ export class ChatEngineQuestions extends EngineUnit {
         if (deadline === undefined) delete card.request.expiresAt;
         else card.request.expiresAt = deadline;
       },
-      restart: () => this.schedulePendingQuestion(card),
       expire: () => {
         this.#expire(card).catch((error: unknown) => this.host.log.error('Could not expire a question card:', error));
       },

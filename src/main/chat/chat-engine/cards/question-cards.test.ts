@@ -235,6 +235,26 @@ test('a card runs out only while nobody is there, tells when, and can wait for e
   }
 });
 
+test('a changed time holds for the cards that are open already', async () => {
+  await using fixture = await app();
+  const { driver, engine } = fixture;
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  try {
+    noteUserActivity(engine);
+    await fixture.ask([COLOUR]);
+    const repliesAfter = async (questionTimeoutMs: number): Promise<number> => {
+      await engine.storage.updateConfig((config) => ({ ...config, questionTimeoutMs }));
+      noteUserActivity(engine);
+      await advanceClock(5_000);
+      await advanceClock(10 * 60_000);
+      return driver.replies.length;
+    };
+    expect([await repliesAfter(UNTIL_ANSWERED_MS), await repliesAfter(60_000)]).toEqual([0, 1]);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 test('an abandoned question is answered as recommended, a secret never as text', async () => {
   await using fixture = await app();
   const { driver, engine, answer } = fixture;

@@ -69,24 +69,21 @@ export async function requestImageDescriptorDecision(
   state.pendingImageDescriptorDecisions.set(request.id, card);
   const timeoutMs = await units.questions.pendingQuestionTimeoutMs();
   // The turn then goes on without the description.
-  const countDown = (): void =>
-    startCountdown(host, {
-      card,
-      sessionId,
-      requestId: request.id,
-      timeoutMs,
-      isCurrent: () => state.pendingImageDescriptorDecisions.get(request.id) === card,
-      deadline: () => request.expiresAt,
-      setDeadline: (expiresAt) => {
-        if (expiresAt === undefined) delete request.expiresAt;
-        else request.expiresAt = expiresAt;
-      },
-      restart: countDown,
-      expire: () => {
-        expire(host, request).catch((cause: unknown) => host.log.error('An image card could not expire:', cause));
-      },
-    });
-  countDown();
+  startCountdown(host, {
+    card,
+    sessionId,
+    requestId: request.id,
+    timeoutMs,
+    isCurrent: () => state.pendingImageDescriptorDecisions.get(request.id) === card,
+    deadline: () => request.expiresAt,
+    setDeadline: (expiresAt) => {
+      if (expiresAt === undefined) delete request.expiresAt;
+      else request.expiresAt = expiresAt;
+    },
+    expire: () => {
+      expire(host, request).catch((cause: unknown) => host.log.error('An image card could not expire:', cause));
+    },
+  });
   await threadManager.setStatus(projectId, threadId, 'awaiting_approval', { read: false }).catch(() => {});
   if (isFirst)
     host.broadcast({ type: 'imageDescriptor.error', sessionId, projectId, threadId: request.surfaceThreadId, request });
