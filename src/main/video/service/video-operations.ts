@@ -198,6 +198,8 @@ export function videoOperations(service: VideoStudioService): {
               startersRoot,
               target: folder,
             });
+      // From now on the name stands for this film, and not for one that was renamed.
+      video.studio.designs.endRedirect(owner.projectId, placement.display);
       return { directory: placement.display, ...copied, runtime: await runtime.installVideoRuntime(root, folder) };
     },
     read: (input, owner) => service.read(owner, folderOf(input)),
