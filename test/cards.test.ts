@@ -251,6 +251,7 @@ test('a question and a request can be answered from another window', async () =>
   model.script({ run: 'rm -rf old' });
   await say(second.page, 'Clear the old ones');
   await requestIn(second.page).waitFor();
+  await first.page.getByText('Another window waits for your answer').waitFor();
   model.script({ run: 'rm -rf old' }, { text: 'They are gone.' });
   await first.page.getByRole('button', { name: 'Go on here' }).click();
   await requestIn(first.page).getByRole('button', { name: 'Allow once' }).click();
