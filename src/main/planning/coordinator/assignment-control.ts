@@ -109,13 +109,11 @@ export class AssignmentControl {
       );
     } else if (!(await restIfGivenUp(this.#host, assignment)) && !isNeeded && coordinator) {
       // Its turn was cut short, and all that is left is with the workers: it waits for them as after any other turn.
-      if (coordinator.status === 'interrupted' || (isAsked && coordinator.status === 'failed'))
-        await threadManager.setStatus(
-          projectId,
-          coordinatorThreadId,
-          'completed',
-          await restOptions(this.#host, coordinator, 'completed'),
-        );
+      const rest = await restOptions(this.#host, coordinator, 'completed');
+      // One of them may have called it meanwhile.
+      const status = threadManager.findThread(coordinatorThreadId)?.status;
+      if (status === 'interrupted' || (isAsked && status === 'failed'))
+        await threadManager.setStatus(projectId, coordinatorThreadId, 'completed', rest);
     }
     return read() ?? assignment;
   }
