@@ -961,6 +961,13 @@ const DAYS: Record<string, readonly Step[]> = {
     ['loses the app', 0.5, 5_000],
     ['has the line back', 0, 5_000],
   ],
+  'a card of another machine that another window answers, and a line that is lost before the agent goes on': [
+    ['has an agent delete something on the other machine', 0.7, 4_000],
+    ['turns to another window of the app', 0, 200],
+    ['answers a card', 0.25, 20],
+    ['loses the line to the other machine', 0, 2_000],
+    ['quits and comes back', 0, 100],
+  ],
   'a second window of the app, and back': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.06, 1_000],

@@ -92,6 +92,16 @@ export class TurnCards {
     return [...this.#questions.values()];
   }
 
+  /** What was answered elsewhere. An answer that is on its way from here closes its card itself. */
+  noteResolved(requestIds: readonly string[]): void {
+    const { resolved } = this.#binding;
+    for (const id of requestIds) {
+      if (resolved.includes(id) || this.#settling.has(id)) continue;
+      resolved.push(id);
+      this.#forget(id);
+    }
+  }
+
   hasPermission(requestId: string): boolean {
     return this.#permissions.has(requestId);
   }

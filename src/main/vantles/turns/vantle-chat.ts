@@ -40,6 +40,7 @@ import { harnessCommand } from './harness-command.ts';
 import { ProgramCards } from './program-cards.ts';
 import { RECONNECT_MS } from './run-reach.ts';
 import { startRun } from './start-run.ts';
+import type { TurnCards } from './turn-cards.ts';
 import { type VantleTurnBinding, VantleTurnBindings } from './turn-binding.ts';
 import type { VantlePreparation } from './vantle-preparation.ts';
 
@@ -271,13 +272,20 @@ export class VantleChat {
   // Cards
 
   async permissions(thread: Thread): Promise<PermissionRequest[]> {
-    await this.restore(thread);
-    return [...this.#programs.ofThread(thread.id), ...(this.#live.get(thread.id)?.cards.permissions() ?? [])];
+    const cards = await this.#cardsOf(thread);
+    return [...this.#programs.ofThread(thread.id), ...(cards?.permissions() ?? [])];
   }
 
   async questions(thread: Thread): Promise<PendingQuestionRequest[]> {
+    return (await this.#cardsOf(thread))?.questions() ?? [];
+  }
+
+  /** Another window of the app follows the turn as well, and may have answered one. The Vantle tells nobody of that. */
+  async #cardsOf(thread: Thread): Promise<TurnCards | undefined> {
     await this.restore(thread);
-    return this.#live.get(thread.id)?.cards.questions() ?? [];
+    const cards = this.#live.get(thread.id)?.cards;
+    if (cards) cards.noteResolved((await this.#unfinished(thread))?.resolved ?? []);
+    return cards;
   }
 
   /** False when no turn on a Vantle waits for it. */
