@@ -263,7 +263,8 @@ class Work {
     // Neither the report of a pawn nor the name of a file that was undone asks for anything.
     const told = turn.prompt.text.replaceAll(TO_WORKERS, '').replaceAll(FILES, '');
     const text = isReport(told) ? told.replaceAll(ANSWERS, '') : told;
-    this.#word = wordsIn(text).at(-1) ?? 'none';
+    // What was said before the end of the app may be quoted above what it goes on with.
+    this.#word = text.match(/\bword-\d+\b/g)?.at(-1) ?? 'none';
     const [, how = '0'] = [...text.matchAll(HOW)].at(-1) ?? [];
     this.#habit = how in ERRANDS ? (how as Errand) : oneByWeight(HABITS, Number(how));
   }

@@ -196,6 +196,11 @@ export class Journal {
       if (key.startsWith(`local ${profile}/sent-drafts/`)) this.left.push(...this.onWayIn(sent));
   }
 
+  /** The person reads what could not be saved, and agrees to lose it. */
+  noteClosing(unsaved: readonly string[]): void {
+    this.begun = this.begun.flatMap((each) => (unsaved.includes(each.threadId) ? [] : { ...each, isSaved: true }));
+  }
+
   forgetThreads(gone: readonly string[]): void {
     const ids = new Set(gone);
     this.threads = this.threads.filter((id) => !ids.has(id));

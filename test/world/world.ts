@@ -163,6 +163,7 @@ export class World {
     line.on('window:beforeQuit', () => void workspace.drafts.flush());
     const leave = async (request: CloseRequest): Promise<void> => {
       await workspace.drafts.flush();
+      computer.journal.noteClosing(workspace.drafts.unsaved());
       await line.invoke('app:confirmClose', await agreeToLeave(this, request, this.#closing));
     };
     line.on('window:confirmClose', (request) => void leave(request));
@@ -336,7 +337,6 @@ export class World {
     this.#state.mainWindow?.close();
     for (let waited = 0; this.#shell.exitCode === undefined && waited < 60_000; waited += 20) await computer.play(20);
     if (this.#shell.exitCode === undefined) throw new Error('The app does not quit.');
-    for (const begun of computer.journal.begun) begun.isSaved ||= !computer.disk.isFull;
   }
 
   /** Nothing works any more, but for what waits for the person or for much later. */
