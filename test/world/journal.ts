@@ -62,8 +62,8 @@ export class Journal {
   /** Made by the person, who has not deleted them. */
   threads: string[] = [];
   files: { path: string; text: string }[] = [];
-  /** Words of messages that nobody has sent yet, and whether there was time and room to save them. */
-  begun: { word: string; threadId: string; isSaved: boolean }[] = [];
+  /** Words of messages that nobody has sent yet, the app in which they stand, and whether there was time and room to save them. */
+  begun: { word: string; threadId: string; by: number; isSaved: boolean }[] = [];
   /** By the thread or the sticky note that they stand on. */
   notes: { id: string; body: string }[] = [];
   /** What was said by now, and the app that still records. */
@@ -197,8 +197,10 @@ export class Journal {
   }
 
   /** The person reads what could not be saved, and agrees to lose it. */
-  noteClosing(unsaved: readonly string[]): void {
-    this.begun = this.begun.flatMap((each) => (unsaved.includes(each.threadId) ? [] : { ...each, isSaved: true }));
+  noteClosing(app: number, unsaved: readonly string[]): void {
+    this.begun = this.begun
+      .filter(({ threadId }) => !unsaved.includes(threadId))
+      .map((each) => ({ ...each, isSaved: each.isSaved || each.by === app }));
   }
 
   forgetThreads(gone: readonly string[]): void {

@@ -39,8 +39,8 @@ const SAVED_MS = 7_000;
 export async function beginMessage({ workspace }: World, thread: Thread): Promise<void> {
   workspace.navigation.openThread(thread.id);
   await computer.play(30);
-  const { journal, disk } = computer;
-  const begun = { word: journal.nextWord(), threadId: thread.id, isSaved: false };
+  const { journal, disk, pid } = computer;
+  const begun = { word: journal.nextWord(), threadId: thread.id, by: pid, isSaved: false };
   journal.begun.push(begun);
   const draft = workspace.drafts.of(thread).get();
   workspace.drafts.change(thread, { ...draft, text: [draft.text, `And ${begun.word}`].filter(Boolean).join('\n') });

@@ -163,7 +163,7 @@ export class World {
     line.on('window:beforeQuit', () => void workspace.drafts.flush());
     const leave = async (request: CloseRequest): Promise<void> => {
       await workspace.drafts.flush();
-      computer.journal.noteClosing(workspace.drafts.unsaved());
+      computer.journal.noteClosing(computer.pid, workspace.drafts.unsaved());
       await line.invoke('app:confirmClose', await agreeToLeave(this, request, this.#closing));
     };
     line.on('window:confirmClose', (request) => void leave(request));
