@@ -227,6 +227,9 @@ export class Journal {
   }
 }
 
+/** Of a message, which may quote what it replies to. */
+export const ownWordsIn = (text: string): string[] => wordsIn(text.replaceAll(/^> .*/gm, ''));
+
 export const wordsIn = (text: string): string[] => [...new Set(text.match(/\bword-\d+\b/g))];
 
 export function readText(file: string): string | undefined {

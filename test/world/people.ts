@@ -15,7 +15,7 @@ import { OUTAGES } from './agent.ts';
 import { ASSISTANT_DEEDS } from './assistants.ts';
 import { deed, type Happening, isAtWork, inOpenThread, toAnyThread } from './deeds.ts';
 import { MACHINE_DEEDS } from './elsewhere.ts';
-import { isAsMade, readText, wordsIn } from './journal.ts';
+import { isAsMade, readText, ownWordsIn } from './journal.ts';
 import { DESIGN_DEEDS } from './designs.ts';
 import { NOTE_DEEDS } from './notes.ts';
 import { PAWN_DEEDS } from './pawns.ts';
@@ -69,7 +69,7 @@ export const DEEDS = {
     const text = textOfParts(message.parts);
     // Pressed again before the window has heard that it was read, it is not sent twice.
     const isSent = journal.sent.some(
-      (each) => wordsIn(text).includes(each.word) && journal.isKnown(each, (app) => !processExists(app)),
+      (each) => ownWordsIn(text).includes(each.word) && journal.isKnown(each, (app) => !processExists(app)),
     );
     if (!isSent) noteEarlier(world, thread, text);
     void world.workspace.unreadMessages.send(thread, message);
@@ -77,7 +77,7 @@ export const DEEDS = {
   'takes an unread message back': inOpenThread(1, (world, pick, thread) => {
     const message = oneUnread(world, pick);
     if (!message) return;
-    computer.journal.noteBack(wordsIn(textOfParts(message.parts)), (app) => !processExists(app));
+    computer.journal.noteBack(ownWordsIn(textOfParts(message.parts)), (app) => !processExists(app));
     void world.workspace.unreadMessages.takeBack(thread, message);
   }),
   'replies to an answer': inOpenThread(2, (world, pick, thread) => {

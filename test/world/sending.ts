@@ -4,7 +4,7 @@ import type { Draft } from '../../src/pages/state/drafts.ts';
 import { another } from '../support/plays.ts';
 import type { Errand } from './agent.ts';
 import { toAnyThread } from './deeds.ts';
-import { wordsIn } from './journal.ts';
+import { ownWordsIn, wordsIn } from './journal.ts';
 import type { World } from './world.ts';
 
 /** Below whatever stands in the composer already. The number decides what the agent will do with it, if the person doesn't say. */
@@ -23,7 +23,7 @@ export async function send(
     const answers = draft.answers && { answers: draft.answers.excerpt };
     // What waited there follows the earlier message.
     const passes = wordsIn(draft.before?.text ?? '');
-    computer.journal.noteSent(wordsIn(text), thread, { by: computer.pid, passes, ...answers });
+    computer.journal.noteSent(ownWordsIn(text), thread, { by: computer.pid, passes, ...answers });
     workspace.drafts.change(thread, { ...draft, text });
     await workspace.outbox.send(thread, isNext);
     // What finds no room is sent by itself later.
@@ -60,8 +60,8 @@ export function noteEarlier({ workspace }: World, thread: Thread, text: string):
   const { journal, pid, profile } = computer;
   const onWay = journal.onWayIn(journal.pageStorage[`local ${profile}/sent-drafts/${thread.id}`] ?? '[]');
   const others = [workspace.drafts.of(thread).get(), ...onWay.map(({ draft }) => draft)];
-  const passes = wordsIn(others.map((each) => each.text).join('\n'));
-  journal.noteSent(wordsIn(text), thread, { by: pid, passes });
+  const passes = ownWordsIn(others.map((each) => each.text).join('\n'));
+  journal.noteSent(ownWordsIn(text), thread, { by: pid, passes });
 }
 
 export const shownOf = ({ workspace }: World): readonly AgentMessage[] =>

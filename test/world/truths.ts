@@ -5,7 +5,7 @@ import { isThreadBusyStatus, isUnderWay } from '../../src/lib/workspace/thread-s
 import { hasUsedUpTries } from '../../src/lib/workspace/thread-tries.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
 import { cardsElsewhere, MACHINE_TRUTHS } from './elsewhere.ts';
-import { isAsMade, readText, wordsIn } from './journal.ts';
+import { isAsMade, ownWordsIn, readText, wordsIn } from './journal.ts';
 import { ASSISTANT_TRUTHS, KEPT_RUNS } from './assistants.ts';
 import { KEPT_DESIGNS } from './designs.ts';
 import { LEAVING_TRUTHS } from './leaving.ts';
@@ -187,7 +187,8 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
   async *'what is stored is shown, below its own question'(world) {
     const conversation = world.workspace.open.get()?.conversation;
     const thread = world.workspace.currentThread();
-    if (!conversation || !thread) return;
+    // What is being written is on its way to the window.
+    if (!conversation || !thread || isThreadBusyStatus(thread.status)) return;
     const { messages, hasOlder } = await storedOf(world, thread);
     // What another window has lost with the person's leave stays here until somebody looks again.
     const known = new Set(messages.map(({ id }) => id));
@@ -289,7 +290,7 @@ async function isBackAgain(world: World, thread: Thread, word: string): Promise<
   const { drafts } = world.workspace;
   if (!drafts.holds(thread)) return false;
   const { text, before, replaces } = drafts.of(thread).get();
-  if (!wordsIn(`${text} ${before?.text}`).includes(word)) return false;
+  if (!ownWordsIn(`${text}\n${before?.text}`).includes(word)) return false;
   const { messages } = await storedOf(world, thread);
   // Nobody may have taken the message that was to go there once more.
   const toGoAgain = messages.find(({ id }) => id === replaces);
