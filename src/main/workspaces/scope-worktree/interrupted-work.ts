@@ -19,8 +19,8 @@ interface CreateStep {
   kind: 'create';
   directoryName: string;
   branch: string;
-  /** Where the step makes the branch; absent when there was one of that name. */
-  commit?: string;
+  /** Where the step makes the branch. */
+  commit: string;
   setupCommands?: SetupCommandSpec[];
 }
 
@@ -214,7 +214,7 @@ async function discardCreated(repoPath: string, path: string, { branch, commit }
   // What git does not know of can't come from it, unless it is an empty folder.
   else await rmdir(path).catch(ignoreMissing);
   await dropRegistration(repoPath, path);
-  if (commit) await deleteUnusedBranch(repoPath, branch, commit);
+  await deleteUnusedBranch(repoPath, branch, commit);
 }
 
 /** Puts a worktree of the user's back where it was, with everything in it. */

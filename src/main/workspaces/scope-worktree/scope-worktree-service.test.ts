@@ -121,13 +121,6 @@ test('a creation that fails leaves neither a folder nor a branch, and touches no
   expect(readdirSync(scopeFolder).sort()).toEqual(['fix', 'fix-2']);
   expect(git(repo, 'branch', '--list', 'tdl/fix-3')).toBe('');
 
-  // A branch of that name is the user's.
-  git(repo, 'branch', 'tdl/fix-3');
-  await expect(service.createManagedWorktree(newScope(), input)).rejects.toThrow(
-    /git worktree failed with exit code \d+: .*already exists/s,
-  );
-  expect(git(repo, 'branch', '--list', 'tdl/fix-3')).toContain('tdl/fix-3');
-
   git(repo, 'branch', 'plain');
   commit(repo, '.gitmodules', '[submodule "x"]\n\tpath = x\n\turl = ./x\n');
   expect([await service.hasSubmodules('p'), await service.hasSubmodules('p', 'plain')]).toEqual([true, false]);
@@ -135,8 +128,11 @@ test('a creation that fails leaves neither a folder nor a branch, and touches no
   await expect(service.createManagedWorktree(newScope(), input, progress)).rejects.toThrow('tracked submodules');
   expect(stages).toEqual(['discovering-repository', 'failed submodules', 'failed']);
   rmSync(join(repo, '.git/hooks/post-checkout'));
+  // The branch of a scope that was deleted has its work.
+  git(repo, 'branch', 'tdl/plain', 'plain');
   const plain = { ...input, title: 'Plain', baseBranch: 'plain' };
-  expect(await service.createManagedWorktree(newScope(), plain)).toMatchObject({ directoryName: 'plain' });
+  expect(await service.createManagedWorktree(newScope(), plain)).toMatchObject({ directoryName: 'plain-2' });
+  expect(git(repo, 'branch', '--list', 'tdl/plain')).toContain('tdl/plain');
 });
 
 test('what the `.git` of an unpacked archive names runs for a new worktree only after a yes', async () => {

@@ -7,9 +7,7 @@ import {
   hasTrackedSubmodules,
   LONG_GIT_TIMEOUT_MS,
   readBranchCommit,
-  readCommit,
   readCurrentCheckout,
-  refOf,
   runGitChecked,
 } from './worktree-git.ts';
 import { requireFreeScope, requireGitProject } from './worktree-host.ts';
@@ -46,12 +44,11 @@ export async function createManagedWorktree(
   const setupCommands = input.runSetup
     ? (input.setupCommands ?? host.scopes.getBoard(projectId).worktreeDefaults.setupCommands)
     : undefined;
-  const isBranchNew = (await readCommit(project.path, refOf(branch))) === undefined;
   const step = {
     kind: 'create',
     directoryName,
     branch,
-    ...(isBranchNew && { commit: base.commit }),
+    commit: base.commit,
     ...(setupCommands && { setupCommands }),
   } as const;
   return withNote(host, project, step, () =>

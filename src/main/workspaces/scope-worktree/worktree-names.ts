@@ -4,7 +4,7 @@ import { slugOf } from '../../../lib/slug.ts';
 import type { WorktreeProgress } from '../../../lib/types/scope-worktree.ts';
 import { getScopeRootPath } from '../../base/config-root.ts';
 import { isNamePending } from './interrupted-work.ts';
-import { listWorktrees, refOf } from './worktree-git.ts';
+import { listWorktrees, refOf, runGit } from './worktree-git.ts';
 import { managedWorktrees } from './worktree-host.ts';
 import type { WorktreeHost } from './worktree-host.ts';
 
@@ -41,7 +41,7 @@ export function deriveDirectoryNameForBranch(
   return freeDirectoryName(host, projectId, repoPath, slugOf(own) || 'adopted');
 }
 
-/** The name itself, or with -2, -3 and so on. A folder that exists is never free: its files may be somebody's work. */
+/** The name itself, or with -2, -3 and so on. A folder or a branch that exists is never free: it may be somebody's work. */
 async function freeDirectoryName(
   host: WorktreeHost,
   projectId: string,
@@ -51,15 +51,17 @@ async function freeDirectoryName(
 ): Promise<string> {
   const owned = new Set(managedWorktrees(host, projectId).map(({ descriptor }) => descriptor.directoryName));
   const worktrees = await listWorktrees(repoPath);
-  const isRegistered = (name: string, path: string): boolean =>
-    worktrees.some(
-      (entry) => entry.path === path || (branchPrefix !== undefined && entry.head === refOf(branchPrefix + name)),
-    );
+  const branches = new Set(
+    (await runGit(['for-each-ref', '--format=%(refname)', refOf('')], { cwd: repoPath })).split('\n'),
+  );
+  const isTaken = (name: string, path: string): boolean =>
+    worktrees.some((entry) => entry.path === path) ||
+    (branchPrefix !== undefined && branches.has(refOf(branchPrefix + name)));
   for (let count = 1; ; count += 1) {
     const suffix = count === 1 ? '' : `-${count}`;
     const name = base.slice(0, MAX_NAME_LENGTH - suffix.length) + suffix;
     const path = getScopeRootPath(projectId, name);
-    if (owned.has(name) || isRegistered(name, path)) continue;
+    if (owned.has(name) || isTaken(name, path)) continue;
     if (!(await exists(path)) && !(await isNamePending(projectId, name))) return name;
   }
 }
