@@ -127,7 +127,13 @@ test('a setup that was cut short can be finished, and what was being erased is e
 
 test('a scope that was being merged away goes for good, and one whose files are still there stays with them', async () => {
   const deleteThreadsInScope = vi.fn(async () => {});
-  const scopeThreads = { scopeOwnedThreads: async () => [], countThreadsInScope: async () => 0, deleteThreadsInScope };
+  const moveThreadIntoScope = vi.fn(async () => {});
+  const scopeThreads = {
+    scopeOwnedThreads: async () => [{ id: 'asks' }, { id: 'other' }],
+    countThreadsInScope: async () => 0,
+    moveThreadIntoScope,
+    deleteThreadsInScope,
+  };
   await using fixture = await worktreeFixture({ scopeThreads: scopeThreads as never });
   const { repo, git, commit, service, create, rootOf, scopeFolder } = fixture;
   const merge = ({ scopeBucketId }: ScopeTarget) => {
@@ -136,7 +142,7 @@ test('a scope that was being merged away goes for good, and one whose files are 
       { projectId: 'p', scopeBucketId: 'default' },
     ].map((each) => JSON.stringify(each));
     const request = [...scopes, '"merge-delete"'].join(', ');
-    return `service.confirmMerge(${request}, (await service.mergePreflight(${request})).confirmationId)`;
+    return `service.confirmMerge(${request}, (await service.mergePreflight(${request}, 'asks')).confirmationId)`;
   };
   const gone = await create('Gone');
   const kept = await create('Kept');
@@ -155,6 +161,8 @@ test('a scope that was being merged away goes for good, and one whose files are 
     '+ tdl/kept',
     'unsaved',
   ]);
+  // Whose agent wanted it keeps its conversation.
+  expect(moveThreadIntoScope).toHaveBeenCalledExactlyOnceWith('p', 'asks', 'default');
   expect(deleteThreadsInScope).toHaveBeenCalledExactlyOnceWith('p', gone.target.scopeBucketId);
 
   // A full disk cuts it short as well, and the app goes on.

@@ -39,6 +39,8 @@ interface RemoveStep {
   /** Otherwise it works in the project's folder from then on. */
   deletesScope?: true;
   threads?: 'move' | 'delete';
+  /** The thread whose agent wants it, which stays. */
+  askedBy?: string | undefined;
   /** Goes too, with the commit that it stands at. */
   branch?: string;
   commit?: string | undefined;
@@ -184,7 +186,7 @@ async function finishRemoval(
   projectId: string,
   repoPath: string,
   { bucket, path }: ManagedWorktree,
-  { deletesScope, threads, branch, commit }: RemoveStep,
+  { deletesScope, threads, askedBy, branch, commit }: RemoveStep,
 ): Promise<void> {
   try {
     await removeWorktreeCheckout(host, projectId, repoPath, path, false);
@@ -193,7 +195,7 @@ async function finishRemoval(
     return;
   }
   if (threads)
-    await settleThreads(host.scopeThreads, { projectId, scopeBucketId: bucket.id }, threads, undefined).catch(
+    await settleThreads(host.scopeThreads, { projectId, scopeBucketId: bucket.id }, threads, askedBy).catch(
       // The board takes them in.
       (error: unknown) => Logger.error('A thread of a removed scope stayed behind:', error),
     );

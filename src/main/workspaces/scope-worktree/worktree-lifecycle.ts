@@ -134,7 +134,7 @@ export class WorktreeLifecycle {
     const { branch } = worktree.descriptor;
     const fate = {
       deletesScope: true,
-      ...(threads && { threads: threads.fate }),
+      ...(threads && { threads: threads.fate, askedBy: confirmed.askedBy }),
       ...(deleteBranch && { branch, commit: await readCommit(repoPath, refOf(branch)) }),
     } as const;
     await this.#noting(target.projectId, repoPath, worktree, fate, async () => {

@@ -145,7 +145,7 @@ export class WorktreeMerge {
     }
     const threads = mode === 'merge-delete' ? 'delete' : 'move';
     const settle = () => settleThreads(this.#host.scopeThreads, target, threads, askedBy);
-    const step = { kind: 'remove', directoryName, deletesScope: true, threads, branch, commit } as const;
+    const step = { kind: 'remove', directoryName, deletesScope: true, threads, askedBy, branch, commit } as const;
     await withNote(this.#host, { id: projectId, path: repoPath }, step, async () => {
       // A thread that has begun to work meanwhile refuses to move, and must then still have its folder.
       if (threads === 'move')
