@@ -155,7 +155,7 @@ async function inspectDetachment(
   return {
     bucket,
     facts,
-    threadCount: await countThreads(host, target, 'move'),
+    threadCount: await countThreads(host, target, 'move', callerScopeId),
     async carryOut() {
       await host.worktrees.confirmDetach(target, confirmationId, true);
       host.options.onBoardChanged({ ...target, summary: `detached the worktree of the scope ${bucket.name}` });
@@ -173,7 +173,7 @@ async function inspectDeletion(
   const target: ScopeTarget = { projectId, scopeBucketId: bucket.id };
   const isManaged = isManagedScopeRoot(bucket.root);
   const fate = call.threads === 'delete' ? 'delete' : 'move';
-  const threadCount = await countThreads(host, target, fate);
+  const threadCount = await countThreads(host, target, fate, callerScopeId);
   const { confirmationId, ...facts } = isManaged
     ? await measure(host, call, 'delete-scope', target, threadId)
     : {
@@ -211,16 +211,21 @@ async function inspectMerge(
   const mergeTarget = resolveScope(board, call.target ?? DEFAULT_SCOPE_BUCKET_ID, callerScopeId);
   const into: ScopeTarget = { projectId, scopeBucketId: mergeTarget.id };
   const mode = call.mode ?? 'merge-keep';
-  const { confirmationId, dirtyFiles, hasActiveProcesses, threadCount, targetBranch } =
-    await host.worktrees.mergePreflight(target, into, mode, threadId);
+  const { confirmationId, dirtyFiles, hasActiveProcesses, targetBranch } = await host.worktrees.mergePreflight(
+    target,
+    into,
+    mode,
+    threadId,
+  );
+  const left = mode === 'merge-keep' ? dirtyFiles : [];
   return {
     // The commits are in the target by the time anything is removed.
     bucket,
     mergeTarget,
-    threadCount,
+    threadCount: await countThreads(host, target, mode === 'merge-delete' ? 'delete' : 'move', callerScopeId),
     facts: { dirtyFiles, unpushedCommits: 0, soleCommits: 0, hasActiveProcesses },
     async carryOut() {
-      const { merged, conflicted } = await host.worktrees.confirmMerge(target, into, mode, confirmationId);
+      const { merged, conflicted, upToDate } = await host.worktrees.confirmMerge(target, into, mode, confirmationId);
       if (merged && mode !== 'merge-keep') {
         host.options.onBoardChanged({
           ...target,
@@ -232,6 +237,11 @@ async function inspectMerge(
         mode,
         targetBranch,
         conflicted,
+        ...(upToDate && { upToDate }),
+        ...(left.length > 0 && {
+          notCommitted: left,
+          next: `What is not committed in “${bucket.name}” was not merged. If it is to come along, commit it there and merge again.`,
+        }),
         ...(conflicted.length > 0 && {
           next: `The merge waits in the checkout of “${mergeTarget.name}”. ${conflictNextStep('merge')}`,
         }),
@@ -271,13 +281,17 @@ async function requireIdleForDestructive(
   );
 }
 
-/** Those that are deleted take along whom they lead in other scopes. */
+/** Those that are deleted take along whom they lead in other scopes. The one whose agent asks stays. */
 async function countThreads(
   { options: { scopeThreads } }: ScopeToolHost,
   { projectId, scopeBucketId }: ScopeTarget,
   fate: 'move' | 'delete',
+  callerScopeId: string,
 ): Promise<number> {
-  if (fate === 'delete') return scopeThreads.countThreadsInScope(projectId, scopeBucketId);
+  if (fate === 'delete')
+    return (
+      (await scopeThreads.countThreadsInScope(projectId, scopeBucketId)) - (callerScopeId === scopeBucketId ? 1 : 0)
+    );
   return (await scopeThreads.scopeOwnedThreads(projectId, scopeBucketId)).length;
 }
 
@@ -298,22 +312,25 @@ function actionConsequences(
               deleteBranch ? 'Its managed branch is deleted permanently.' : 'Its managed branch is kept.',
             ]
           : []),
-        ...(threadCount > 0
-          ? [
-              `${count(threadCount, 'thread')} ${threads === 'delete' ? 'and their conversations are deleted permanently.' : `move${threadCount === 1 ? 's' : ''} to the Default scope.`}`,
-            ]
+        ...(threads === 'delete' ? deletedThreads(threadCount) : []),
+        ...(threads !== 'delete' && threadCount > 0
+          ? [`${count(threadCount, 'thread')} move${threadCount === 1 ? 's' : ''} to the Default scope.`]
           : []),
       ];
     case 'merge_into_project':
       return [
         'The scope’s branch is merged into the target scope’s checkout.',
         AFTER_MERGE[mode ?? 'merge-keep'],
+        ...(mode === 'merge-delete' ? deletedThreads(threadCount) : []),
         'Nothing is pushed to a remote.',
       ];
     default:
       return [];
   }
 }
+
+const deletedThreads = (threadCount: number): string[] =>
+  threadCount > 0 ? [`${count(threadCount, 'thread')} and their conversations are deleted permanently.`] : [];
 
 const AFTER_MERGE = {
   'merge-keep': 'The source scope, its worktree and its branch are kept.',

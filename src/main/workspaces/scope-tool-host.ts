@@ -34,6 +34,8 @@ export interface ScopeSyncResult {
   peerAhead: number;
   danglingReferences: unknown[];
   changedDependencyManifests: string[];
+  /** Files of the other checkout that are not committed. */
+  leftBehind: number;
 }
 
 /** What the tool needs of the app's git engine. */

@@ -272,6 +272,13 @@ test('an agent merges the scope it works in, whose threads go with it, and keeps
   state.unsaved = ['notes.md'];
   await expect(run(merge, context)).rejects.toThrow('typed into notes.md');
   state.unsaved = [];
+  writeFileSync(join(next.path, 'draft.txt'), '');
+  const kept = { ...merge, mode: 'merge-keep' };
+  expect(await run(kept, context)).toMatchObject({ merged: true, notCommitted: ['untracked: draft.txt'] });
+  expect(await run(kept, context)).toMatchObject({ upToDate: true, next: expect.stringContaining('was not merged') });
+  expect(await run({ ...merge, confirm: false }, context)).toMatchObject({
+    consequences: expect.arrayContaining(['1 thread and their conversations are deleted permanently.']),
+  });
   expect(await run(merge, context)).toMatchObject({
     merged: true,
     targetBranch: 'main',

@@ -370,6 +370,7 @@ class ScopeToolRun {
       peerAhead,
       danglingReferences,
       changedDependencyManifests,
+      leftBehind,
     } = await git.syncWith(path, { direction, peer, strategy, rewrites: true, ...(await this.#token()) });
     const { conflicted, conflictState } = status;
     return {
@@ -385,6 +386,7 @@ class ScopeToolRun {
       peerAhead,
       danglingReferences,
       changedDependencyManifests,
+      leftBehind,
       conflicted,
       conflictState,
       published: false,
