@@ -1,7 +1,7 @@
 import { succeeds } from '../../lib/async/succeeds.ts';
 import { isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
-import type { Thread } from '../../lib/types/thread.ts';
+import { ASSISTANT_SPACE_ID, type Thread } from '../../lib/types/thread.ts';
 import type { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import {
   type ThreadCapacityCandidate,
@@ -58,6 +58,18 @@ export class ThreadScopeThreadsService {
     const all = await this.#deps.repo.listForDeletionViaWorker(projectId);
     const owned = await this.scopeOwnedThreads(projectId, bucketId);
     return new Set(owned.flatMap((thread) => deletionOrder(all, thread).map(({ id }) => id))).size;
+  }
+
+  /** Where threads of the project work or have worked: undoing their turns leads there, and so do the links in what they said. */
+  async rememberedFolders(projectId: string): Promise<Set<string>> {
+    const read = (id: string) => this.#deps.repo.listByProjectViaWorker(id, { includeArchived: true });
+    const threads = (await Promise.all([projectId, ASSISTANT_SPACE_ID].map(read))).flat();
+    return new Set(
+      threads.flatMap(({ workingDirectory, settings }) => [
+        workingDirectory,
+        ...(settings?.formerDirectories ?? []).map(({ path }) => path),
+      ]),
+    );
   }
 
   async deleteThreadsInScope(projectId: string, bucketId: string): Promise<number> {

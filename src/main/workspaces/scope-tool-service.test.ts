@@ -25,6 +25,7 @@ async function start() {
   const scopeThreads: ScopeThreads = {
     scopeOwnedThreads: (...scope) => manager.scopeThreads.scopeOwnedThreads(...scope),
     countThreadsInScope: (...scope) => manager.scopeThreads.countThreadsInScope(...scope),
+    rememberedFolders: (projectId) => manager.scopeThreads.rememberedFolders(projectId),
     deleteThreadsInScope: (...scope) => manager.scopeThreads.deleteThreadsInScope(...scope),
     moveThreadsOutOfScope: (...scope) => manager.scopeThreads.moveThreadsOutOfScope(...scope),
     moveThreadIntoScope: (projectId, threadId, scopeBucketId) =>
@@ -265,7 +266,7 @@ test('an agent merges the scope it works in, whose threads go with it, and keeps
   commit(next.path, 'c.txt', 'three');
   const { scopeBucketId } = next.target;
   for (const id of ['asks', 'other'])
-    await manager.createThread({ id, projectId: 'p', providerId: 'x', title: id, scopeBucketId });
+    await manager.createThread({ id, projectId: 'p', providerId: 'x', title: id, scopeBucketId, settings: {} });
   await manager.setStatus('p', 'asks', 'executing');
   const merge = { action: 'merge_into_project', scope: 'Next', mode: 'merge-delete', confirm: true };
   const context = { permissionLevel: 'full_access', threadId: 'asks', scopeBucketId } as const;
@@ -294,6 +295,8 @@ test('an agent merges the scope it works in, whose threads go with it, and keeps
     true,
     ['Default'],
   ]);
+  // Undoing what the thread did there must not lead into the work of another.
+  expect((await create('Next')).path).toBe(`${next.path}-2`);
   await expect(run({ action: 'list' }, { projectId: 'gone' })).rejects.toThrow(
     'The calling thread’s project no longer exists',
   );

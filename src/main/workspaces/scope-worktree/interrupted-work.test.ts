@@ -49,6 +49,7 @@ function killIn(
         scopeThreads: {
           scopeOwnedThreads: async () => [],
           countThreadsInScope: async () => 0,
+          rememberedFolders: async () => new Set(),
           deleteThreadsInScope: async () => reach('threads'),
         },
       },
@@ -131,6 +132,7 @@ test('a scope that was being merged away goes for good, and one whose files are 
   const scopeThreads = {
     scopeOwnedThreads: async () => [{ id: 'asks' }, { id: 'other' }],
     countThreadsInScope: async () => 0,
+    rememberedFolders: async () => new Set(),
     moveThreadIntoScope,
     deleteThreadsInScope,
   };

@@ -7,6 +7,8 @@ export interface ScopeThreads {
   scopeOwnedThreads(projectId: string, scopeBucketId: string): Promise<readonly Pick<Thread, 'id'>[]>;
   /** All that would go with the scope's threads. */
   countThreadsInScope(projectId: string, scopeBucketId: string): Promise<number>;
+  /** A new checkout in one of these would pass for the one that was there. */
+  rememberedFolders(projectId: string): Promise<ReadonlySet<string>>;
   deleteThreadsInScope(projectId: string, scopeBucketId: string): Promise<unknown>;
   /** Refused while one is at work. */
   moveThreadsOutOfScope(projectId: string, scopeBucketId: string): Promise<unknown>;

@@ -68,6 +68,7 @@ const NOBODY_ELSE: ScopeWorktreeOptions = {
     scopeOwnedThreads: async () => [],
     moveThreadIntoScope: async () => {},
     countThreadsInScope: async () => 0,
+    rememberedFolders: async () => new Set(),
     deleteThreadsInScope: async () => {},
     moveThreadsOutOfScope: async () => {},
   },

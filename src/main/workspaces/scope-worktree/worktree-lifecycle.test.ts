@@ -193,6 +193,7 @@ test('a scope is merged into the project or another scope, and conflicts remove 
   const scopeThreads: ScopeThreads = {
     scopeOwnedThreads: async () => [{ id: 't' }],
     countThreadsInScope: async () => 2,
+    rememberedFolders: async () => new Set(),
     deleteThreadsInScope: async () => void threads.push('deleted'),
     moveThreadsOutOfScope: async () => void threads.push('moved'),
     moveThreadIntoScope: async () => {},

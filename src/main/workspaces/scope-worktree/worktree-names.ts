@@ -50,11 +50,13 @@ async function freeDirectoryName(
   branchPrefix?: string,
 ): Promise<string> {
   const owned = new Set(managedWorktrees(host, projectId).map(({ descriptor }) => descriptor.directoryName));
+  const remembered = await host.scopeThreads.rememberedFolders(projectId);
   const worktrees = await listWorktrees(repoPath);
   const branches = new Set(
     (await runGit(['for-each-ref', '--format=%(refname)', refOf('')], { cwd: repoPath })).split('\n'),
   );
   const isTaken = (name: string, path: string): boolean =>
+    remembered.has(path) ||
     worktrees.some((entry) => entry.path === path) ||
     (branchPrefix !== undefined && branches.has(refOf(branchPrefix + name)));
   for (let count = 1; ; count += 1) {
