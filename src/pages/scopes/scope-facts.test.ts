@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ScopeBucket, ScopeSetupStatus } from '../../lib/types/scope.ts';
-import { lossesOf, scopeFacts } from './scope-facts.ts';
+import { commandLine, lossesOf, readCommands, scopeFacts } from './scope-facts.ts';
 
 const command = (executable: string) => ({ executable, args: ['a b'] });
 const scope = (setup: ScopeSetupStatus): ScopeBucket => ({
@@ -46,4 +46,17 @@ test.each([
 ])('what becomes of commits when their branch goes (%s)', (branchGoes, unpushedCommits, soleCommits, line) => {
   const found = { dirtyFiles: [], hasActiveProcesses: false, unpushedCommits, soleCommits };
   expect(lossesOf(found, branchGoes)).toEqual([line]);
+});
+
+test('set-up commands are read as they were typed, and stay so when they are shown and saved again', () => {
+  const typed = ['npm  ci', `bash -c 'echo "A=1" >> .env'`, 'make --name="a b" ""', `say "it's" it's`].join('\n');
+  const commands = readCommands(typed);
+  expect(commands.map(({ executable, args }) => [executable, ...args])).toEqual([
+    ['npm', 'ci'],
+    ['bash', '-c', 'echo "A=1" >> .env'],
+    ['make', '--name=a b', ''],
+    ['say', "it's", "it's"],
+  ]);
+  const both = { executable: 'echo', args: [`"it's"`] };
+  expect(readCommands([...commands, both].map(commandLine).join('\n'))).toEqual([...commands, both]);
 });

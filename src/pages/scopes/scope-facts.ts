@@ -91,10 +91,25 @@ export function setupSteps({ root }: ScopeBucket): OperationStep[] {
 const failureOf = (exitCode: number | undefined): string =>
   exitCode === undefined ? 'It did not run to its end.' : `It ended with code ${exitCode}.`;
 
+/** As `readCommands` reads it. */
 export function commandLine(command: SetupCommandSpec | undefined): string {
-  return command
-    ? [command.executable, ...command.args].map((word) => (/\s/.test(word) ? `"${word}"` : word)).join(' ')
-    : '';
+  return command ? [command.executable, ...command.args].map(quoted).join(' ') : '';
+}
+
+function quoted(word: string): string {
+  if (/^[^\s"']+$/.test(word)) return word;
+  return word.includes('"') && !word.includes("'") ? `'${word}'` : `"${word.replaceAll('"', `"'"'"`)}"`;
+}
+
+/** One on each line. Quotes hold together what stands between them, also as a part of a word. */
+export function readCommands(text: string): SetupCommandSpec[] {
+  return text.split('\n').flatMap((line) => {
+    const words = line.match(/(?:"[^"]*"|'[^']*'|\S)+/g) ?? [];
+    const [executable, ...args] = words.map((word) =>
+      word.replace(/"([^"]*)"|'([^']*)'/g, (_quoted, double: string = '', single: string = '') => double + single),
+    );
+    return executable ? [{ executable, args }] : [];
+  });
 }
 
 const MOST_FILES = 5;

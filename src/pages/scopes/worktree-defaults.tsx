@@ -1,9 +1,9 @@
-import type { EnvironmentMode, ScopeWorktreeDefaults, SetupCommandSpec } from '../../lib/types/scope.ts';
+import type { EnvironmentMode, ScopeWorktreeDefaults } from '../../lib/types/scope.ts';
 import { SavedField } from '../settings/saved-field.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { Segments, type Choice } from '../ui/segments.tsx';
 import { Tick } from '../ui/tick.tsx';
-import { commandLine } from './scope-facts.ts';
+import { commandLine, readCommands } from './scope-facts.ts';
 
 const MODES: Choice<EnvironmentMode>[] = [
   { value: 'copy', label: 'Copied' },
@@ -48,14 +48,4 @@ export function WorktreeDefaults({ projectId, defaults }: { projectId: string; d
       </Tick>
     </section>
   );
-}
-
-/** Quotes hold an argument with spaces together. */
-function readCommands(text: string): SetupCommandSpec[] {
-  return text.split('\n').flatMap((line) => {
-    const [executable, ...args] = (line.match(/"[^"]*"|'[^']*'|\S+/g) ?? []).map((word) =>
-      word.replace(/^(["'])(.*)\1$/, '$2'),
-    );
-    return executable ? [{ executable, args }] : [];
-  });
 }
