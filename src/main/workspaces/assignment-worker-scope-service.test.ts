@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
 import { programsQuestion } from '../git/git-runner.ts';
+import { holdPrograms, releasePrograms } from '../git/held-programs.ts';
+import { repositoryPrograms } from '../git/repository-programs.ts';
 import { GIT_TEST_TIMEOUT, worktreeFixture } from './scope-worktree/worktree-fixture.ts';
 import { AssignmentWorkerScopeService } from './assignment-worker-scope-service.ts';
 import type { WorkerScopeRequest } from './assignment-worker-scope-service.ts';
@@ -149,4 +151,31 @@ test("the work of all comes together in the plan's own checkout, and waits there
 
   await workers.bringTogether({ projectId: 'p', from: into, into: 'default', paths: ['own.txt'], title: 'Totals' });
   expect(git(repo, 'ls-files')).toBe('a.txt');
+});
+
+test('what a project names runs for no worker once it was refused in the project', async () => {
+  await using fixture = await worktreeFixture();
+  const { scopes, projects, service, repo, folder, create } = fixture;
+  const workers = new AssignmentWorkerScopeService(service, scopes, projects, {
+    onBoardChanged() {},
+    onProgress() {},
+  });
+  const plan = await create('Plan');
+  writeFileSync(join(repo, '.git/hooks/post-checkout'), `#!/bin/sh\ntouch ${folder}/ran\n`, { mode: 0o755 });
+  const provision = async (workerName: string) => {
+    await workers.provisionWorkerScope({
+      projectId: 'p',
+      assignmentId: 'a',
+      taskId: workerName,
+      taskTitle: 'Totals',
+      workerName,
+      assignmentScopeBucketId: plan.target.scopeBucketId,
+      choice: { mode: 'dedicated' },
+    });
+    return existsSync(join(folder, 'ran'));
+  };
+  await holdPrograms(repo, await repositoryPrograms(repo));
+  expect(await provision('First')).toBe(false);
+  await releasePrograms(repo);
+  expect(await provision('Second')).toBe(true);
 });

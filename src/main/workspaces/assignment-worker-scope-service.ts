@@ -4,7 +4,7 @@ import { cutText } from '../../lib/text-bounds.ts';
 import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
 import type { Project } from '../../lib/types/project.ts';
 import { isManagedScopeRoot } from '../../lib/types/scope.ts';
-import type { ScopeBucket, ScopeTarget } from '../../lib/types/scope.ts';
+import type { ScopeBucket, ScopeTarget, WorktreeScopeRoot } from '../../lib/types/scope.ts';
 import type {
   ScopeWorktreeCreateInput,
   ScopeWorktreeProgress,
@@ -52,6 +52,8 @@ export interface FinishedWork {
 interface Checkout {
   folder: string;
   branch: string;
+  /** As for the git of the agents that work there: nobody may be there to be asked. */
+  runsPrograms: boolean;
 }
 
 type Scopes = Pick<ScopeManager, 'getBoard' | 'createBucket' | 'deleteBucket' | 'setArchive'>;
@@ -98,8 +100,7 @@ export class AssignmentWorkerScopeService {
    * to resolve it; called again then, it goes on. The project's own folder is the user's, and nothing is committed there.
    */
   async bringTogether({ projectId, from, into, paths, title }: FinishedWork): Promise<void> {
-    const source = this.checkoutOf(projectId, from);
-    const target = this.checkoutOf(projectId, into);
+    const [source, target] = await Promise.all([from, into].map((id) => this.checkoutOf(projectId, id)));
     if (source === undefined || target === undefined) return;
     try {
       await finishWork(target);
@@ -115,7 +116,7 @@ export class AssignmentWorkerScopeService {
         ...scopes,
         'merge-keep',
         confirmationId,
-        await mayRunPrograms(target),
+        target.runsPrograms,
       );
       refuseConflicts(conflicted, target);
       this.setArchive(projectId, from, true);
@@ -130,7 +131,7 @@ export class AssignmentWorkerScopeService {
 
   /** Commits what was done so far in a worker's own checkout. */
   async keepWork({ projectId, from, paths, title }: Omit<FinishedWork, 'into'>): Promise<void> {
-    const source = this.checkoutOf(projectId, from);
+    const source = await this.checkoutOf(projectId, from);
     if (source === undefined) return;
     await finishWork(source);
     await commitPaths(source, paths, title, true);
@@ -138,21 +139,28 @@ export class AssignmentWorkerScopeService {
 
   /** The work did not pass after all: a merge of it that waits would come in with the next one. */
   async leaveOut({ projectId, from, into }: Pick<FinishedWork, 'projectId' | 'from' | 'into'>): Promise<void> {
-    const source = this.checkoutOf(projectId, from);
-    const target = this.checkoutOf(projectId, into);
-    if (source && target && from !== into)
-      await abandonMerge(target.folder, source.branch, await mayRunPrograms(target));
+    const [source, target] = await Promise.all([from, into].map((id) => this.checkoutOf(projectId, id)));
+    if (source && target && from !== into) await abandonMerge(target.folder, source.branch, target.runsPrograms);
   }
 
   /** Of a scope that works beside the project's own folder. */
   branchOf(projectId: string, bucketId: string): string | undefined {
-    return this.checkoutOf(projectId, bucketId)?.branch;
+    return this.rootOf(projectId, bucketId)?.branch;
   }
 
-  private checkoutOf(projectId: string, bucketId: string): Checkout | undefined {
+  private async checkoutOf(projectId: string, bucketId: string): Promise<Checkout | undefined> {
+    const root = this.rootOf(projectId, bucketId);
+    if (!root) return undefined;
+    const folder = getScopeRootPath(projectId, root.directoryName);
+    // What was refused in the project has not been asked about here yet.
+    const places = [folder, (await this.#projects.getProject(projectId))?.path ?? folder];
+    const areHeld = await Promise.all(places.map(areProgramsHeld));
+    return { folder, branch: root.branch, runsPrograms: !areHeld.includes(true) };
+  }
+
+  private rootOf(projectId: string, bucketId: string): WorktreeScopeRoot | undefined {
     const root = this.findScope(projectId, bucketId)?.root;
-    if (!root || !isManagedScopeRoot(root)) return undefined;
-    return { folder: getScopeRootPath(projectId, root.directoryName), branch: root.branch };
+    return root && isManagedScopeRoot(root) ? root : undefined;
   }
 
   /**
@@ -202,9 +210,9 @@ export class AssignmentWorkerScopeService {
       this.setArchive(projectId, existing.id, false);
       return existing.id;
     }
-    const plan = this.checkoutOf(projectId, assignmentScopeBucketId);
+    const plan = await this.checkoutOf(projectId, assignmentScopeBucketId);
     // It needs the files of the tasks that were finished before.
-    const base = plan && { baseBranch: plan.branch, runsPrograms: await mayRunPrograms(plan) };
+    const base = plan && { baseBranch: plan.branch, runsPrograms: plan.runsPrograms };
     return this.createWorktree(projectId, `${workerName}: ${taskTitle}`, base);
   }
 
@@ -278,19 +286,16 @@ function keyOf(name: string): string {
   return name.trim().toLowerCase();
 }
 
-/** As for the git of the agents that work there: nobody may be there to be asked. */
-const mayRunPrograms = async ({ folder }: Checkout): Promise<boolean> => !(await areProgramsHeld(folder));
-
 /** Commits a merge that was resolved, and fails where the folder holds other work than its branch. */
 async function finishWork(checkout: Checkout): Promise<void> {
-  const { folder, branch } = checkout;
+  const { folder, branch, runsPrograms } = checkout;
   const current = await new GitClient(folder).ask('branch', '--show-current');
   if (current !== branch)
     throw new AssignmentEngineError(
       'merge_conflict',
       `${folder} is on ${current || 'no branch'}, but the work comes together from ${branch}. Switch back there, merge what was committed elsewhere, and send the same review again.`,
     );
-  refuseConflicts(await finishMerge(folder, await mayRunPrograms(checkout)), checkout);
+  refuseConflicts(await finishMerge(folder, runsPrograms), checkout);
 }
 
 /**
@@ -303,7 +308,7 @@ async function commitPaths(
   message: string,
   isOwn: boolean,
 ): Promise<void> {
-  const git = new GitClient(checkout.folder, {}, { isAllowed: await mayRunPrograms(checkout) });
+  const git = new GitClient(checkout.folder, {}, { isAllowed: checkout.runsPrograms });
   const status = await git.read('status', '--porcelain', '--no-renames', '--untracked-files=all', '-z');
   const known = new Set(paths);
   const left = status
