@@ -10,6 +10,7 @@ import { BRANCH_FORMAT, parseBranchRefs, parseRemoteUpdates, REMOTE_UPDATE_FORMA
 import { assertRemote, assertTreeIsh, commitOf, isAncestor, refExists } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';
 import { assertNothingOpen } from './git-status.ts';
+import { assertIgnoredStays } from './unversioned-files.ts';
 import { parseWorktreePorcelain } from './worktree-porcelain.ts';
 
 const SCRATCH = '.tdl/tmp';
@@ -43,22 +44,24 @@ export class GitServiceBranches {
 
   checkout(projectPath: string, branch: string): Promise<GitStatus> {
     // Without the dashes, a name that is no branch would discard the changes of a file so named.
-    return this.#switch(projectPath, assertTreeIsh(branch), '--');
+    return this.#switch(projectPath, [assertTreeIsh(branch), '--'], branch);
   }
 
   /** A name that was copied from a file of a Mac has its accents as letters of their own, and nobody who types it would find it. */
   createBranch(projectPath: string, name: string): Promise<GitStatus> {
-    return this.#switch(projectPath, '-b', name.normalize());
+    return this.#switch(projectPath, ['-b', name.normalize()]);
   }
 
   createTrackingBranch(projectPath: string, remote: string, branch: string, localName: string): Promise<GitStatus> {
-    return this.#switch(projectPath, '--track', '-b', localName, `refs/remotes/${remote}/${branch}`, '--');
+    const target = `refs/remotes/${remote}/${branch}`;
+    return this.#switch(projectPath, ['--track', '-b', localName, target, '--'], target);
   }
 
   /** An open merge would be forgotten, and a rebase go on with its commits on the other branch. */
-  #switch(projectPath: string, ...to: string[]): Promise<GitStatus> {
+  #switch(projectPath: string, to: string[], target = 'HEAD'): Promise<GitStatus> {
     return this.#core.mutate(projectPath, async (git) => {
       await assertNothingOpen(git, 'before switching branches');
+      await assertIgnoredStays(git, 'switch', target);
       await git.run('checkout', ...to);
     });
   }

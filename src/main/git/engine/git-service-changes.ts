@@ -11,6 +11,7 @@ import { parseNumstat } from './git-ranges.ts';
 import { assertRelativePath, assertTreeIsh, coveredBy, writablePath } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';
 import { readStatus } from './git-status.ts';
+import { assertFoldersStay, deletedFiles } from './unversioned-files.ts';
 
 /** `git clean` takes paths on its command line alone, which is short on Windows. */
 const PATHS_PER_COMMAND = 100;
@@ -53,9 +54,11 @@ export class GitServiceChanges {
     target: GitRestoreTarget,
   ): Promise<GitStatus> {
     const places = target === 'staged' ? ['--staged'] : ['--staged', '--worktree'];
-    return this.#onPaths(projectPath, paths, (git, checked) =>
-      git.runOn(checked, 'restore', ...places, '--source', assertTreeIsh(source)),
-    );
+    return this.#onPaths(projectPath, paths, async (git, checked) => {
+      const revision = assertTreeIsh(source);
+      if (target === 'worktree') await assertFoldersStay(git, checked, revision);
+      await git.runOn(checked, 'restore', ...places, '--source', revision);
+    });
   }
 
   /** The files leave the index and stay on disk. */
@@ -77,7 +80,8 @@ export class GitServiceChanges {
       const tracked = chosen.filter(({ status }) => status !== 'untracked').map(({ path }) => path);
       const nested = untracked.find((path) => path.endsWith('/'));
       if (nested) throw new GitRefusal(`${nested} is a repository of its own. Delete it by hand, or ignore it`);
-      if (tracked.length > 0) await git.runOn(tracked, 'checkout', '--quiet');
+      const deleted = deletedFiles(chosen);
+      await assertFoldersStay(git, deleted, '', coveredBy(checked.filter((path) => !deleted.includes(path))));
       for (let at = 0; at < untracked.length; at += PATHS_PER_COMMAND) {
         await git.run(
           'clean',
@@ -87,6 +91,8 @@ export class GitServiceChanges {
           ...untracked.slice(at, at + PATHS_PER_COMMAND).map(literalPath),
         );
       }
+      // A file may come back where the others had a folder.
+      if (tracked.length > 0) await git.runOn(tracked, 'checkout', '--quiet');
       const modified = chosen.filter(({ status }) => status === 'modified').map(({ path }) => path);
       const entries = await Promise.all(
         modified.map((path) => lstat(join(git.directory, path)).catch(() => undefined)),

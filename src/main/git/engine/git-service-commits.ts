@@ -16,7 +16,8 @@ import { GitRefusal, rebaseFailureDetail } from './git-failures.ts';
 import { COMMIT_FORMAT, parseCommits } from './git-parsers.ts';
 import { assertRelativePath, assertTreeIsh, commitOf, gitDirPath, isAncestor } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';
-import { detectConflictState } from './git-status.ts';
+import { detectConflictState, readStatus } from './git-status.ts';
+import { assertFoldersStay, assertIgnoredStays, deletedFiles } from './unversioned-files.ts';
 
 const MAX_PAGE = 200;
 const MAX_QUERY_LENGTH = 256;
@@ -83,9 +84,13 @@ export class GitServiceCommits {
   }
 
   reset(projectPath: string, mode: GitResetMode, target?: string): Promise<GitStatus> {
-    return this.#core.mutate(projectPath, (git) =>
-      git.run('reset', `--${mode}`, ...(target ? [assertTreeIsh(target), '--'] : [])),
-    );
+    return this.#core.mutate(projectPath, async (git) => {
+      if (mode === 'hard') {
+        await assertIgnoredStays(git, 'reset', target);
+        await assertFoldersStay(git, deletedFiles((await readStatus(git)).changes));
+      }
+      await git.run('reset', `--${mode}`, ...(target ? [assertTreeIsh(target), '--'] : []));
+    });
   }
 
   /** Replays the later commits on its parent, which may stop on a conflict. */

@@ -10,6 +10,7 @@ import { mapMergeResult } from './git-parsers.ts';
 import { assertTreeIsh, gitDirPath, isAncestor } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';
 import { readStatus } from './git-status.ts';
+import { assertIgnoredStays } from './unversioned-files.ts';
 
 /** Bringing another branch into this one. A stop on conflicts is an outcome, not a failure. */
 export class GitServiceMergeRebase {
@@ -96,11 +97,23 @@ async function commitStoppedPick(git: GitClient): Promise<void> {
   await git.run('commit', '--no-verify', '--cleanup=whitespace', `--reuse-message=${picked}`);
 }
 
-/** Runs a merge, rebase or pull. Answers the conflicts it stopped on; any other failure is git's own. */
+interface Stop {
+  conflicted: string[];
+  said: string;
+}
+
+/** Merges what the last argument names, or rebases onto it. */
 export async function integrate(
   git: GitClient,
-  ...args: string[]
-): Promise<{ conflicted: string[]; said: string } | undefined> {
+  command: 'merge' | 'rebase',
+  ...args: [...options: string[], target: string]
+): Promise<Stop | undefined> {
+  await assertIgnoredStays(git, command === 'merge' ? 'merge' : 'switch', args.at(-1));
+  return stopOf(git, command, ...args);
+}
+
+/** Runs a merge, rebase or pull. Answers the conflicts it stopped on; any other failure is git's own. */
+export async function stopOf(git: GitClient, ...args: string[]): Promise<Stop | undefined> {
   const wasConflicted = (await git.read('ls-files', '--unmerged')) !== '';
   try {
     await git.run(...args);

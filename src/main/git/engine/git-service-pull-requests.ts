@@ -14,6 +14,7 @@ import { type GitServiceCore, withAuthHeader } from './git-service-core.ts';
 import { integrate } from './git-service-merge-rebase.ts';
 import type { WithToken } from './git-service-sync.ts';
 import { assertNothingOpen } from './git-status.ts';
+import { assertIgnoredStays } from './unversioned-files.ts';
 import { clearPrResolveSession, readPrResolveSession, writePrResolveSession } from './pr-resolve-session.ts';
 
 const PULL_HEAD = 'refs/tdl/pull-head';
@@ -116,6 +117,7 @@ async function checkOutPullHead(git: GitClient, branch: string, base: string): P
   const hasOwnCommits =
     (await refExists(git, local)) &&
     (await git.read('rev-list', '-1', local, '--not', PULL_HEAD, base, '--remotes', '--')) !== '';
+  await assertIgnoredStays(git, 'switch', hasOwnCommits ? local : PULL_HEAD);
   if (!hasOwnCommits) return git.run('checkout', '--no-track', '-B', branch, PULL_HEAD, '--');
   const isResolution = (await readPrResolveSession(await gitDirPath(git), branch)) !== null;
   if (!isResolution || !((await isAncestor(git, PULL_HEAD, local)) || (await hasOnlyNewerCommits(git, local, base))))

@@ -9,9 +9,10 @@ import type { GitClient } from './git-client.ts';
 import { GitRefusal, GIVEN_UP_MESSAGE, remoteIssueKind, REWRITTEN_MESSAGE } from './git-failures.ts';
 import { assertRemote, commitOf, isAncestor } from './git-reads.ts';
 import { type GitServiceCore, withAuthHeader } from './git-service-core.ts';
-import { integrate } from './git-service-merge-rebase.ts';
+import { stopOf } from './git-service-merge-rebase.ts';
 import { pullPastFiles } from './pull-past-files.ts';
 import { PeerSync, type PeerSyncOptions, type ScanReferences } from './peer-sync.ts';
+import { assertIgnoredStays } from './unversioned-files.ts';
 
 const PULL_FLAGS = { merge: '--no-rebase', rebase: '--rebase', 'ff-only': '--ff-only' };
 const MOST_NAMED = 5;
@@ -34,7 +35,9 @@ export class GitServiceSync {
   pull(projectPath: string): Promise<GitStatus> {
     return this.#core.mutate(projectPath, (git) =>
       this.#core.enqueueRemote(projectPath, async () => {
-        if (await rebasesOnPull(git)) await refuseGivenUp(git);
+        const rebases = await rebasesOnPull(git);
+        await lookAhead(git, rebases);
+        if (rebases) await refuseGivenUp(git);
         await pullPastFiles(git, () => git.run('pull'));
       }),
     );
@@ -50,8 +53,9 @@ export class GitServiceSync {
       const client = await withAuthHeader(git, token);
       try {
         await this.#core.enqueueRemote(projectPath, async () => {
+          await lookAhead(client, strategy === 'rebase', ...source);
           if (strategy !== 'ff-only' && source.length === 0 && !leavesOut) await refuseGivenUp(client);
-          await pullPastFiles(client, () => integrate(client, 'pull', PULL_FLAGS[strategy], ...source));
+          await pullPastFiles(client, () => stopOf(client, 'pull', PULL_FLAGS[strategy], ...source));
         });
       } catch (error) {
         // A merge or a rebase would bring back what was given up here.
@@ -108,15 +112,23 @@ async function rebasesOnPull(git: GitClient): Promise<boolean> {
   return !/^(false|no|off|0)?$/i.test(own || usual || '');
 }
 
+/** Fetches what a pull is about to bring, and refuses it where it would replace files that git ignores. */
+async function lookAhead(git: GitClient, rebases: boolean, ...source: string[]): Promise<void> {
+  // The pull itself says that there is nothing to pull from.
+  if (source.length === 0 && !(await upstreamOf(git))) return;
+  await git.run('fetch', ...source);
+  await assertIgnoredStays(git, rebases ? 'switch' : 'merge', source.length > 0 ? 'FETCH_HEAD' : '@{upstream}');
+}
+
+const upstreamOf = (git: GitClient): Promise<string> => git.ask('rev-parse', '--symbolic-full-name', '@{upstream}');
+
 /**
  * What the upstream had and no longer has, a rebase drops from this branch without a word: another's force push would end the
  * work of both. A merge keeps it, and the next push undoes the force push.
  */
 async function refuseGivenUp(git: GitClient): Promise<void> {
-  const upstream = await git.ask('rev-parse', '--symbolic-full-name', '@{upstream}');
-  // The pull itself says that there is none.
+  const upstream = await upstreamOf(git);
   if (!upstream) return;
-  await git.run('fetch');
   const last = await git.ask('merge-base', '--fork-point', upstream, 'HEAD');
   if (!last) return;
   const gone = await git.read('log', '--cherry-pick', '--right-only', '--format=%s', `${upstream}...${last}`, '--');

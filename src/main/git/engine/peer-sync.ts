@@ -187,8 +187,11 @@ async function integrateFromRef(git: GitClient, ref: string, strategy: PullStrat
   if (strategy === 'ff-only' && !(await isAncestor(git, 'HEAD', ref))) {
     throw new GitRefusal(`This branch has diverged from ${ref}, so it cannot fast-forward. Merge or rebase instead`);
   }
-  const command = { rebase: ['rebase'], merge: ['merge', '--no-edit'], 'ff-only': ['merge', '--ff-only'] }[strategy];
-  return (await integrate(git, ...command, ref)) ? 'conflicted' : 'done';
+  const stop =
+    strategy === 'rebase'
+      ? await integrate(git, 'rebase', ref)
+      : await integrate(git, 'merge', strategy === 'merge' ? '--no-edit' : '--ff-only', ref);
+  return stop ? 'conflicted' : 'done';
 }
 
 /** The remote's copy, unless the local branch has commits that it lacks. */

@@ -1,0 +1,85 @@
+import { lstat } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { GitFileChange } from '../../../lib/types/source-control/git.ts';
+import { mapConcurrent } from '../../../lib/async/work-queue.ts';
+import { BuildOutput } from '../build-output.ts';
+import { folderFiles } from '../project-listing.ts';
+import { type GitClient, literalPath } from './git-client.ts';
+import { GitRefusal } from './git-failures.ts';
+import { commitOf } from './git-reads.ts';
+import { isSame } from './pull-past-files.ts';
+
+const LOOKS = 32;
+const MOST_NAMED = 5;
+
+/** Which files of a commit git writes into the checkout. */
+const WRITTEN = {
+  merge: (commit: string) => ['--diff-filter=d', `HEAD...${commit}`],
+  switch: (commit: string) => ['--diff-filter=d', `HEAD..${commit}`],
+  reset: (commit: string) => ['--diff-filter=D', '--staged', commit],
+} as const;
+
+/**
+ * Git writes over what it ignores without a word: an `.env` that somebody has committed by accident, or before it was ignored, would
+ * replace one's own. What a build makes again may go.
+ */
+export async function assertIgnoredStays(git: GitClient, how: keyof typeof WRITTEN, target = 'HEAD'): Promise<void> {
+  const commit = await commitOf(git, target);
+  // Where there is none, git says so itself.
+  const names = ['diff', '--name-only', '--no-renames'];
+  const written = commit ? await listOf(git, ...names, ...WRITTEN[how](commit), '--').catch(() => []) : [];
+  if (!commit || written.length === 0) return;
+  const tracked = new Set(await listOf(git, 'ls-files'));
+  const output = new BuildOutput(git.directory, folderFiles);
+  const isLost = async (path: string): Promise<boolean> =>
+    (await lstat(join(git.directory, path)).catch(() => undefined)) !== undefined &&
+    !output.isMade(path) &&
+    !(await isSame(git, commit, path));
+  const places = written.filter((path) => !tracked.has(path));
+  const answers = await mapConcurrent(places, LOOKS, isLost);
+  const lost = places.filter((_, index) => answers[index]);
+  if (lost.length === 0) return;
+  // A reset doesn't ask. The others speak themselves of what git doesn't know yet.
+  const told = how === 'reset' ? [] : await listOf(git, 'ls-files', '--others', '--exclude-standard');
+  const untold = lost.filter((path) => !told.some((other) => `${other}/`.startsWith(`${path}/`)));
+  if (untold.length > 0)
+    throw new GitRefusal(
+      `Another version would replace what is in no commit here: ${someOf(untold)}. Move it elsewhere first, or delete it`,
+    );
+}
+
+export const deletedFiles = (changes: readonly GitFileChange[]): string[] =>
+  changes.flatMap(({ path, status, staged }) => (status === 'deleted' && !staged ? path : []));
+
+/**
+ * Git also puts a file or a link in the place of a whole folder, and what it doesn't track in there is gone. The files are taken
+ * from a commit, or from what is staged.
+ */
+export async function assertFoldersStay(
+  git: GitClient,
+  files: readonly string[],
+  source = '',
+  isMeant: (path: string) => boolean = () => false,
+): Promise<void> {
+  for (const path of files) {
+    const entry = await lstat(join(git.directory, path)).catch(() => undefined);
+    // A folder of the commit only joins the one that is there.
+    if (!entry?.isDirectory() || (await git.ask('cat-file', '-t', `${source}:${path}`)) !== 'blob') continue;
+    const lost = (await listOf(git, 'ls-files', '--others', '--', literalPath(path))).filter(
+      (other) => !isMeant(other),
+    );
+    if (lost.length > 0)
+      throw new GitRefusal(
+        `${path} is a folder by now, and would go with what is in it: ${someOf(lost)}. Move it elsewhere first`,
+      );
+  }
+}
+
+async function listOf(git: GitClient, ...[command = '', ...args]: string[]): Promise<string[]> {
+  return (await git.read(command, '-z', ...args)).split('\0').filter(Boolean);
+}
+
+function someOf(paths: readonly string[]): string {
+  const more = paths.length - MOST_NAMED;
+  return `${paths.slice(0, MOST_NAMED).join(', ')}${more > 0 ? ` and ${more} more` : ''}`;
+}
