@@ -22,20 +22,21 @@ export function startSourceControl(core: Core, resolveGitToken: GitHandlerContex
     scanReferences: (root, deletedPaths, files) =>
       core.backgroundIo({ kind: 'dangling-references', root, deletedPaths, files }),
   });
+  const resolveProjectPath: GitHandlerContext['resolveProjectPath'] = async (projectId, scopeBucketId) => {
+    const path = await core.resolveProjectPath(projectId, scopeBucketId);
+    projectIds.set(path, projectId);
+    return path;
+  };
   const context: GitHandlerContext = {
     ipc: core.ipc,
     gitService,
     syncPeers: new SyncPeerService({
       worktreeScopes: async (projectId) =>
         (await core.scopeManager.getBoardSnapshot(projectId)).buckets.filter(({ root }) => isManagedScopeRoot(root)),
-      resolveRoot: core.resolveProjectPath,
+      resolveRoot: resolveProjectPath,
       listBranches: gitService.listBranches,
     }),
-    resolveProjectPath: async (projectId, scopeBucketId) => {
-      const path = await core.resolveProjectPath(projectId, scopeBucketId);
-      projectIds.set(path, projectId);
-      return path;
-    },
+    resolveProjectPath,
     resolveGitToken,
     refreshThreadBranches: (projectId) => refreshThreadBranches(core, projectId),
   };

@@ -88,12 +88,12 @@ export async function leavingBranch(checkout: Checkout, leave: () => unknown, lo
 }
 
 /** For whoever is about to change the files under an agent. */
-export function atWorkIn(checkout: Checkout): string {
+export function atWorkIn(checkout: Pick<Checkout, 'workspace' | 'place'>): string {
   const titles = threadsAtWorkIn(checkout).map(({ title }) => `“${title}”`);
   return titles.length > 0 ? `At work in this folder: ${someOf(titles)}.` : '';
 }
 
-function threadsAtWorkIn({ workspace, place }: Checkout): Thread[] {
+function threadsAtWorkIn({ workspace, place }: Pick<Checkout, 'workspace' | 'place'>): Thread[] {
   const boards = workspace.scopes.boards.get();
   /** Scopes without a work tree share the project's folder. */
   const folderOf = (each: FilePlace): string => {

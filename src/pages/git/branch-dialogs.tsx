@@ -1,5 +1,6 @@
 import { useState } from 'react';
-import type { GitBranch, PullStrategy, SyncDirection } from '../../lib/types/source-control/git.ts';
+import type { GitBranch, PullStrategy, SyncDirection, SyncPeer } from '../../lib/types/source-control/git.ts';
+import type { FilePlace } from '../state/file-place.ts';
 import { Choices } from '../ui/choices.tsx';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
@@ -109,6 +110,12 @@ export function DivergedDialog({
   );
 }
 
+/** The checkout of a peer; a branch that none holds has no files. */
+function placeOf(projectId: string, peer: SyncPeer): FilePlace | undefined {
+  if (peer.kind === 'branch') return undefined;
+  return { projectId, ...(peer.kind === 'worktree' && { scopeBucketId: peer.scopeBucketId }) };
+}
+
 export function SyncDialog({ checkout, snapshot: { status }, onClose }: DialogProps) {
   const answer = useAnswer('', () => checkout.api.invoke('git:syncPeers', checkout.projectId, checkout.scope));
   const peers = answer?.value?.filter(({ self }) => !self) ?? [];
@@ -118,6 +125,7 @@ export function SyncDialog({ checkout, snapshot: { status }, onClose }: DialogPr
   const other = peers[index];
   const submit = async () =>
     other !== undefined && (await checkout.remote.sync({ direction, strategy, peer: other.peer }));
+  const changed = direction === 'from' ? checkout.place : other && placeOf(checkout.projectId, other.peer);
   const [source, target] = direction === 'from' ? [other?.branch, status.branch] : [status.branch, other?.branch];
   return (
     <FormDialog
@@ -155,7 +163,8 @@ export function SyncDialog({ checkout, snapshot: { status }, onClose }: DialogPr
           <Choices label="How they meet" choices={[MERGE, REBASE, FORWARD]} value={strategy} onChange={setStrategy} />
           {source && target && (
             <p className="why">
-              The commits of {source} go into {target}. Nothing is pushed. {direction === 'from' && atWorkIn(checkout)}
+              The commits of {source} go into {target}. Nothing is pushed.{' '}
+              {changed && atWorkIn({ workspace: checkout.workspace, place: changed })}
             </p>
           )}
         </>

@@ -31,11 +31,14 @@ export class GitServiceCore {
 
   change<T>(projectPath: string, task: Task<T>): Promise<T> {
     return this.#queues.run(projectPath, () =>
-      this.wrapError(projectPath, 'mutation', async (git) => {
-        const tell = await this.followMoves?.(projectPath);
-        return tell ? tellingMoves(git, projectPath, tell, () => task(git)) : task(git);
-      }),
+      this.wrapError(projectPath, 'mutation', (git) => this.telling(projectPath, git, () => task(git))),
     );
+  }
+
+  /** Whoever follows the checkout hears what the task moves there. */
+  async telling<T>(projectPath: string, git: GitClient, task: () => Promise<T>): Promise<T> {
+    const tell = await this.followMoves?.(projectPath);
+    return tell ? tellingMoves(git, projectPath, tell, task) : task();
   }
 
   /** A change that answers the status it leaves. */

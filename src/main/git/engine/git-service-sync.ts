@@ -91,6 +91,7 @@ export class GitServiceSync {
     return this.#core.change(projectPath, (git) =>
       new PeerSync(git, options, {
         scanReferences: this.#scanReferences,
+        changing: (...change) => this.#core.telling(...change),
         fetch: async (remote, branch) => {
           const client = await withAuthHeader(git, options.token);
           await this.#core.enqueueRemote(projectPath, () => client.run('fetch', remote, `refs/heads/${branch}`));

@@ -39,3 +39,16 @@ test('whoever follows a checkout hears which files git moved there, and none tha
   await git.stash(folder, 'Later', ['app/a']);
   expect(moved.splice(0)).toEqual([['a']]);
 });
+
+test('whoever follows another checkout hears what a sync brings there', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  repo.commit('Start', { a: '1' });
+  const tree = repo.worktree(at('tree'), 'topic');
+  tree.commit('Topic', { a: '2', b: '1' });
+  const moved: [string, string[]][] = [];
+  const git = new GitService({ followMoves: async (path) => async (paths) => void moved.push([path, paths]) });
+  const peer = { label: 'the project root', path: repo.path };
+  await git.syncWith(tree.path, { direction: 'to', strategy: 'merge', peer });
+  expect(moved).toEqual([[repo.path, ['a', 'b']]]);
+});

@@ -34,6 +34,8 @@ export type ScanReferences = (root: string, deletedPaths: string[], files: strin
 interface PeerSyncServices {
   fetch(remote: string, branch: string): Promise<void>;
   scanReferences: ScanReferences;
+  /** Runs what changes the files of the other checkout. */
+  changing<T>(peerPath: string, git: GitClient, change: () => Promise<T>): Promise<T>;
 }
 
 type Outcome = Omit<GitSyncResult, 'status' | 'direction' | 'branch' | 'peerLabel'>;
@@ -99,9 +101,14 @@ export class PeerSync {
     if (count > 0) throw new GitRefusal(`This checkout has ${commitOrStash(count)} before syncing to ${peer.label}`);
     const folded =
       'path' in peer
-        ? await this.#foldIntoPeer(await checkoutClient(peer.path), branch)
+        ? await this.#foldIntoCheckout(peer.path, branch)
         : await this.#foldIntoBranch(peer.branch, branch);
     return { ref: branch, fetched: false, remote: null, leftBehind: 0, ...folded };
+  }
+
+  async #foldIntoCheckout(path: string, branch: string) {
+    const there = await checkoutClient(path);
+    return this.#services.changing(path, there, () => this.#foldIntoPeer(there, branch));
   }
 
   async #foldIntoPeer(there: GitClient, branch: string) {
