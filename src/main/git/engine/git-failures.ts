@@ -10,9 +10,15 @@ export const GIVEN_UP_MESSAGE = 'The remote gave up commits that are still here'
 /** Stands before how many commits a rebase would make anew although a remote has them. */
 export const PUSHED_MESSAGE = 'A rebase would rewrite commits that are pushed';
 const DETAIL_LIMIT = 202;
+const MOST_NAMED = 5;
 
 /** An operation declines, or stops where the user takes over; the message names the next step. */
 export class GitRefusal extends Error {}
+
+export function someOf(names: readonly string[]): string {
+  const more = names.length - MOST_NAMED;
+  return `${names.slice(0, MOST_NAMED).join(', ')}${more > 0 ? ` and ${more} more` : ''}`;
+}
 
 const REMOTE_ISSUES: readonly (readonly [RemoteIssueKind, RegExp])[] = [
   [

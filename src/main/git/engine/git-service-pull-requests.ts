@@ -8,12 +8,12 @@ import type {
 import { Logger } from '../../base/logger.ts';
 import type { GitClient } from './git-client.ts';
 import { untrackedComposeContext } from './git-diffs.ts';
-import { GitRefusal } from './git-failures.ts';
+import { GitRefusal, someOf } from './git-failures.ts';
 import { assertRemote, assertTreeIsh, firstExistingRef, gitDirPath, isAncestor, refExists } from './git-reads.ts';
 import { type GitServiceCore, withAuthHeader } from './git-service-core.ts';
 import { integrate } from './git-service-merge-rebase.ts';
 import type { WithToken } from './git-service-sync.ts';
-import { assertNothingOpen } from './git-status.ts';
+import { assertNothingOpen, readStatus } from './git-status.ts';
 import { assertIgnoredStays } from './unversioned-files.ts';
 import { clearPrResolveSession, readPrResolveSession, writePrResolveSession } from './pr-resolve-session.ts';
 
@@ -97,6 +97,13 @@ export class GitServicePullRequests {
     const branch = `pr-${options.pullNumber}`;
     return this.#core.mutate(projectPath, async (git) => {
       await assertNothingOpen(git, 'before pushing the resolution');
+      const { changes, submodules = [] } = await readStatus(git);
+      // They belong to the resolution, and would end up on the other branch.
+      const left = changes.filter(({ path, status }) => status !== 'untracked' && !submodules.includes(path));
+      if (left.length > 0)
+        throw new GitRefusal(
+          `Commit the changes of ${someOf([...new Set(left.map(({ path }) => path))])} first, or discard them: the pull request would lack them`,
+        );
       const gitDirectory = await gitDirPath(git);
       const { remote, headBranch, returnBranch } = (await readPrResolveSession(gitDirectory, branch)) ?? options;
       await assertRemote(git, remote);

@@ -340,6 +340,10 @@ test('a pull request is described, and its conflicts are settled on a branch tha
   other.git('push', '-q', 'origin', 'HEAD:topic', 'HEAD:refs/pull/7/head');
   await expect(git.finishPrResolve(repo.path, options)).rejects.toThrow('[rejected]');
   expect(await git.preparePrResolve(repo.path, options)).toMatchObject({ branch: 'pr-7', conflicted: [] });
+  const resolved = repo.read('a');
+  repo.write({ a: 'found by a test\n' });
+  await expect(git.finishPrResolve(repo.path, options)).rejects.toThrow('Commit the changes of a first');
+  repo.write({ a: resolved });
   expect(await git.finishPrResolve(repo.path, { ...options, headBranch: 'main' })).toMatchObject({
     branch: 'main',
     clean: true,

@@ -6,7 +6,7 @@ import type {
   GitSyncResult,
 } from '../../../lib/types/source-control/git.ts';
 import type { GitClient } from './git-client.ts';
-import { GitRefusal, GIVEN_UP_MESSAGE, remoteIssueKind, REWRITTEN_MESSAGE } from './git-failures.ts';
+import { GitRefusal, GIVEN_UP_MESSAGE, remoteIssueKind, REWRITTEN_MESSAGE, someOf } from './git-failures.ts';
 import { assertRemote, commitOf, isAncestor } from './git-reads.ts';
 import { type GitServiceCore, withAuthHeader } from './git-service-core.ts';
 import { stopOf } from './git-service-merge-rebase.ts';
@@ -15,7 +15,6 @@ import { PeerSync, type PeerSyncOptions, type ScanReferences } from './peer-sync
 import { assertIgnoredStays } from './unversioned-files.ts';
 
 const PULL_FLAGS = { merge: '--no-rebase', rebase: '--rebase', 'ff-only': '--ff-only' };
-const MOST_NAMED = 5;
 
 export interface WithToken {
   token?: string | undefined;
@@ -135,11 +134,8 @@ async function refuseGivenUp(git: GitClient): Promise<void> {
   const gone = await git.read('log', '--cherry-pick', '--right-only', '--format=%s', `${upstream}...${last}`, '--');
   const subjects = gone.split('\n').filter(Boolean);
   if (subjects.length === 0) return;
-  const more = subjects.length - MOST_NAMED;
-  const named = subjects.slice(0, MOST_NAMED).map((subject) => `“${subject}”`);
-  throw new GitRefusal(
-    `${GIVEN_UP_MESSAGE}: ${named.join(', ')}${more > 0 ? ` and ${more} more` : ''}. A rebase leaves them out here too; a merge keeps them.`,
-  );
+  const named = someOf(subjects.map((subject) => `“${subject}”`));
+  throw new GitRefusal(`${GIVEN_UP_MESSAGE}: ${named}. A rebase leaves them out here too; a merge keeps them.`);
 }
 
 /** Names the cause if the branch once stood where its upstream stands, and left that history: by an amend, a rebase or a reset. */

@@ -5,12 +5,11 @@ import { mapConcurrent } from '../../../lib/async/work-queue.ts';
 import { BuildOutput } from '../build-output.ts';
 import { folderFiles } from '../project-listing.ts';
 import { type GitClient, literalPath } from './git-client.ts';
-import { GitRefusal } from './git-failures.ts';
+import { GitRefusal, someOf } from './git-failures.ts';
 import { commitOf } from './git-reads.ts';
 import { isSame } from './pull-past-files.ts';
 
 const LOOKS = 32;
-const MOST_NAMED = 5;
 
 /** Which files of a commit git writes into the checkout. */
 const WRITTEN = {
@@ -77,9 +76,4 @@ export async function assertFoldersStay(
 
 async function listOf(git: GitClient, ...[command = '', ...args]: string[]): Promise<string[]> {
   return (await git.read(command, '-z', ...args)).split('\0').filter(Boolean);
-}
-
-function someOf(paths: readonly string[]): string {
-  const more = paths.length - MOST_NAMED;
-  return `${paths.slice(0, MOST_NAMED).join(', ')}${more > 0 ? ` and ${more} more` : ''}`;
 }
