@@ -303,11 +303,18 @@ test('a project goes with its folder while its agent fills that without a pause'
   await choose(page, 'Permissions', 'Full Access');
   await work.ask('Install it', { run: 'while :; do mkdir -p deps; echo x > deps/$RANDOM; done' });
   await expect.poll(() => existsSync(join(folder, 'deps'))).toBe(true);
+  await page.evaluate(async () => {
+    const id = (await api.invoke('project:list')).find(({ name }) => name === 'ledger-api')?.id ?? '';
+    const file = { group: '', fileName: '.env' };
+    await api.invoke('project:createEnvFile', id, file);
+    await api.invoke('project:setEnvValue', id, file, 'API_KEY', 'hunter');
+  });
   await page.getByRole('heading', { name: 'ledger-api' }).hover();
   await page.getByRole('button', { name: 'More for ledger-api' }).click();
   await page.getByRole('menuitem', { name: 'Delete…' }).click();
   const dialog = page.getByRole('dialog');
   await dialog.getByText('An agent is at work there: that is stopped.').waitFor();
+  await dialog.getByText('leave the vault: API_KEY.').waitFor();
   await dialog.getByRole('checkbox', { name: 'Delete the folder from the disk too' }).click();
   await app.screenshot('delete-project-at-work');
   await dialog.getByRole('button', { name: 'Delete' }).click();

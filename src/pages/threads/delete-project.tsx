@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { Project, ProjectDeletionPhase, ProjectDeletionProgress } from '../../lib/types/project.ts';
 import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
-import { lossesOf } from '../scopes/scope-facts.ts';
+import { lossesOf, someOf } from '../scopes/scope-facts.ts';
 import { UnsavedLine } from '../scopes/unsaved-line.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
@@ -41,6 +41,9 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
       [...threads.all.get().values()].filter(({ projectId }) => projectId === project.id),
     );
   });
+  const secrets = useAnswer(project.id, async () =>
+    (await api.invoke('project:listEnv', project.id)).flatMap(({ entries }) => entries.map(({ name }) => name)),
+  );
   const [progress, setProgress] = useState<string | null>(null);
   useEffect(
     () =>
@@ -54,7 +57,7 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
       harmful
       title={`Delete ${project.name}?`}
       confirm="Delete"
-      ready={worktrees !== undefined && ending !== null}
+      ready={worktrees !== undefined && ending !== null && secrets !== null}
       onClose={onClose}
       onSubmit={() => projects.delete(project.id, withFolder, worktrees?.confirmationId)}
     >
@@ -77,6 +80,12 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
             <b>{line}</b>
           </p>
         ))}
+      {/* Its `.env` may have nothing but references to them. */}
+      {secrets?.value && secrets.value.length > 0 && (
+        <p className="why">
+          <b>The values of its env files leave the vault: {someOf(secrets.value)}.</b>
+        </p>
+      )}
       <UnsavedLine projectId={project.id} />
       {ending?.value?.map((line) => (
         <p key={line} className="why">
