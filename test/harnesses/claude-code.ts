@@ -16,6 +16,8 @@ export const PROGRAMS: readonly HarnessProgram[] = [
     modelOf: (_providerId, modelId) => modelId,
     calls: {
       answerAs: (value) => ({ tool: 'StructuredOutput', input: value }),
+      // Its shell stays where a command has led it.
+      runIn: (folder, command) => [{ run: `cd ${folder}` }, { run: command }],
       write: (path, text) => ({ tool: 'Write', input: { file_path: path, content: text } }),
       ask: (question, options) => ({
         tool: 'AskUserQuestion',

@@ -15,6 +15,7 @@ export const PROGRAMS: readonly HarnessProgram[] = [
     modelOf: (providerId, modelId) => `${providerId}/${modelId}`,
     calls: {
       answerAs: (value) => ({ text: JSON.stringify(value) }),
+      runIn: (workdir, cmd) => [{ tool: 'exec_command', input: { cmd, workdir } }],
       write: (path, text) => ({
         run: `apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: ${path}\n+${text}\n*** End Patch\nEOF`,
       }),

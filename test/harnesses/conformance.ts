@@ -146,6 +146,22 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     );
   });
 
+  test('asks for a command with the folder in which it runs', async ({ skip }) => {
+    if (!calls.runIn) return skip(`${name} runs all in the project's own folder`);
+    const folder = pathOf('inner');
+    mkdirSync(folder);
+    model.script(...calls.runIn(folder, 'touch here'), { text: 'Done' });
+    await agent.send(session, 'Work there');
+    const asked = () => agent.events.flatMap((event) => (event.type === 'permission.asked' ? [event.permission] : []));
+    for (let count = 0; !existsSync(join(folder, 'here')); count += 1) {
+      const { id } = await waitFor(() => asked()[count]);
+      await agent.driver.replyPermission(home.project, id, 'once', undefined, session);
+      await waitFor(() => asked()[count + 1] ?? (existsSync(join(folder, 'here')) || undefined));
+    }
+    expect(asked().at(-1)?.patterns).toContain(`cd ${folder} && touch here`);
+    await agent.next('session.idle');
+  });
+
   test('asks each time, so that the app alone knows what is allowed for good', async ({ skip }) => {
     if (!asks) return skip(`${name} never asks`);
     const same = { run: 'touch same' };

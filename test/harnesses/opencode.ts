@@ -21,6 +21,9 @@ function openCode(generation: Generation): HarnessProgram {
     calls: {
       summary: (text) => ({ text: `## Objective\n${text}` }),
       answerAs: (value) => ({ text: JSON.stringify(value) }),
+      runIn: (workdir, command) => [
+        { tool: isFirst ? 'bash' : 'shell', input: { command, workdir, description: 'Run it' } },
+      ],
       write: (path, text) => ({ tool: 'write', input: { [isFirst ? 'filePath' : 'path']: path, content: text } }),
       ask: (question, labels) => {
         const options = labels.map((label) => ({ label, description: label }));

@@ -20,6 +20,8 @@ export interface HarnessProgram {
     summary?(text: string): ModelStep;
     /** Its answer where a form is asked for. */
     answerAs?(value: Record<string, unknown>): ModelStep;
+    /** A command in another folder than the project's, where the program's shell can work there. */
+    runIn?(folder: string, command: string): ModelStep[];
     /** The file is named by its full path. */
     write(path: string, text: string): ModelStep;
     ask?(question: string, options: string[]): ModelStep;

@@ -47,8 +47,13 @@ export class ClaudeInteractions {
   record(sessionId: string, events: readonly AgentEvent[]): AgentEvent[] {
     return events.flatMap((event): AgentEvent[] => {
       if (event.type === 'permission.asked') {
-        const { input } = event.permission.metadata;
-        this.#pendingClaudePermissions.set(event.permission.id, { sessionId, input: isRecord(input) ? input : {} });
+        const { permission } = event;
+        const { input, command, ...metadata } = permission.metadata;
+        const call = isRecord(input) ? input : {};
+        this.#pendingClaudePermissions.set(permission.id, { sessionId, input: call });
+        // The program gets its call back as it was.
+        if (command !== undefined)
+          return [{ ...event, permission: { ...permission, metadata: { ...metadata, input: { ...call, command } } } }];
       }
       if (event.type === 'message.part.updated' && event.part.type === 'tool') {
         const { state } = event.part;

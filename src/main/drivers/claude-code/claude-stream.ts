@@ -17,6 +17,7 @@ import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import type { CliParseContext } from '../cli-line-reader.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
+import { fromProject } from '../permissions/command-place.ts';
 import { serializeContent } from '../persistent-cli-text.ts';
 import {
   claudeApiRetryIssue,
@@ -55,6 +56,8 @@ export class ClaudeTurn {
   isStoppedByUser = false;
   /** Usage by message since the last result, for a process that ends without one. */
   readonly unreportedUsage = new Map<string, unknown>();
+  /** By call, where the shell stands that is to run its command: an earlier one may have led it there. */
+  readonly shellFolders = new Map<string, string>();
   /** For another provider's model the program makes up a price and a context window. */
   readonly isForeign: boolean;
 
@@ -466,10 +469,15 @@ function keptMessages(
   return { firstKeptEntryId: kept[0], ...(first && { firstKeptCreatedAt: first.createdAt }) };
 }
 
-function controlRequest(record: UnknownRecord, { session, turn }: ClaudeParseContext): CliParseResult | null {
+function controlRequest(
+  record: UnknownRecord,
+  { session, turn, projectPath }: ClaudeParseContext,
+): CliParseResult | null {
   const requestId = textField(record, 'request_id');
   const request = record['request'];
-  if (requestId === undefined || !isRecord(request) || request['subtype'] !== 'can_use_tool') return null;
+  if (requestId === undefined || !isRecord(request)) return null;
+  if (request['subtype'] === 'hook_callback') noteShellFolder(request['input'], turn);
+  if (request['subtype'] !== 'can_use_tool') return null;
   const sessionId = session.id;
   const name = textField(request, 'tool_name') ?? 'unknown';
   const input = isRecord(request['input']) ? request['input'] : {};
@@ -486,14 +494,17 @@ function controlRequest(record: UnknownRecord, { session, turn }: ClaudeParseCon
       ],
     };
   }
+  const written = textField(input, 'command');
+  const command = written && fromProject(written, turn.shellFolders.get(callID ?? ''), projectPath);
   const metadata = withoutAbsent({
     tool: name,
     input,
+    command: command === written ? undefined : command,
     description: textField(request, 'description'),
     blockedPath: textField(request, 'blocked_path'),
     reason: textField(request, 'decision_reason'),
   });
-  const patterns = permissionPatterns({ ...input, blocked_path: request['blocked_path'] });
+  const patterns = permissionPatterns({ ...input, command, blocked_path: request['blocked_path'] });
   return {
     events: [
       {
@@ -503,6 +514,11 @@ function controlRequest(record: UnknownRecord, { session, turn }: ClaudeParseCon
       },
     ],
   };
+}
+
+function noteShellFolder(call: unknown, { shellFolders }: ClaudeTurn): void {
+  const [callId, folder] = isRecord(call) ? [textField(call, 'tool_use_id'), textField(call, 'cwd')] : [];
+  if (callId !== undefined && folder !== undefined) shellFolders.set(callId, folder);
 }
 
 function rateLimitEvent(record: UnknownRecord, { session, turn }: ClaudeParseContext): CliParseResult | null {

@@ -5,6 +5,7 @@ import type { QuestionRequest } from '../../../lib/types/agent-event.ts';
 import type { AgentQuestion } from '../../../lib/types/agent-message.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
+import { fromProject } from '../permissions/command-place.ts';
 import { QUESTION_TOOL_NAME, questionDecisionText } from '../question-tool.ts';
 import { plainCommand } from './codex-prompts.ts';
 import type { ActiveAppServerTurn, AppServerHost, CodexServerRequest } from './codex-app-server.ts';
@@ -44,7 +45,8 @@ export class CodexDriverQuestions {
     const permission = APPROVALS[method];
     if (permission !== undefined) {
       const change = host.changedFiles.get(itemKey(params, params['itemId']));
-      const details = approvalDetails(change?.paths ?? [], params);
+      const { projectPath } = this.#driver.threadSessionsByNativeId.get(active.nativeThreadId) ?? {};
+      const details = approvalDetails(change?.paths ?? [], params, projectPath);
       return this.#askPermission(active, { id, method, params }, change?.deletes ? 'delete' : permission, details);
     }
     if (method === CODEX_MCP_APPROVAL_METHOD) return this.#askServerPermission(active, { id, method, params });
@@ -266,13 +268,14 @@ export class CodexDriverQuestions {
 }
 
 /** The agent's own reason may tell less than it asks for. */
-function approvalDetails(changed: readonly string[], params: UnknownRecord): UnknownRecord {
-  const command = textOf(params, 'command');
+function approvalDetails(changed: readonly string[], params: UnknownRecord, projectPath?: string): UnknownRecord {
+  const written = textOf(params, 'command');
+  const command = written && plainCommand(written);
   const root = textOf(params, 'grantRoot');
   const paths = [...changed, ...(root === undefined ? [] : [root]), ...wantedAccess(params)];
   return {
     ...params,
-    ...(command !== undefined && { command: plainCommand(command) }),
+    ...(command && { command: projectPath ? fromProject(command, textOf(params, 'cwd'), projectPath) : command }),
     ...(paths.length > 0 && { paths }),
   };
 }

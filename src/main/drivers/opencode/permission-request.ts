@@ -1,6 +1,7 @@
 import { resolve } from 'node:path';
 import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
 import { textOf } from '../../../lib/wire-readers.ts';
+import { fromProject } from '../permissions/command-place.ts';
 import type { AskedPermission, ToolCall, Turn } from './turns.ts';
 import { recordsIn } from './wire.ts';
 
@@ -20,8 +21,7 @@ export function permissionRequestOf(
     case 'shell': {
       const written = textOf(metadata, 'command') ?? textOf(input, 'command');
       if (written === undefined) return { ...request, patterns, metadata };
-      const folder = resolve(projectPath, textOf(input, 'workdir') ?? '');
-      const command = folder === projectPath ? written : `cd '${folder.replaceAll("'", `'\\''`)}' && ${written}`;
+      const command = fromProject(written, textOf(input, 'workdir'), projectPath);
       return { ...request, patterns: [command], metadata: { input: { ...input, command } } };
     }
     case 'read':

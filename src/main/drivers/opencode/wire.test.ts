@@ -196,7 +196,7 @@ test("the second generation's picker has no switched-off provider and none of th
 
 test.for<[string, string[], Record<string, unknown>, Record<string, unknown>, string[]]>([
   ['shell', ['curl x', 'sh'], {}, { command: 'curl x | sh' }, ['curl x | sh']],
-  ['bash', ['rm a'], { command: 'rm a' }, { workdir: "../it's" }, [`cd '/repo/it'\\''s' && rm a`]],
+  ['bash', ['rm a'], { command: 'rm a' }, { workdir: "../it's" }, [`cd '/repo/it'"'"'s' && rm a`]],
   ['edit', ['app/a'], { files: [{ movePath: '/home/.ssh/config' }] }, {}, ['/repo/app/a', '/home/.ssh/config']],
   ['grep', ['KEY='], {}, { path: '.env' }, ['/repo/app/.env']],
 ])('the policy hears all that a call of %s touches', ([permission, patterns, metadata, input, expected]) => {
