@@ -755,6 +755,20 @@ describe('cards', () => {
     await soon(async () => (await callsOf(page, 'agent:replyPermission')).length).toBe(1);
   });
 
+  test('are not allowed by key while somebody writes what to do instead', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await open(page, 'Drop the legacy');
+    const command = page.getByRole('region', { name: 'Permission request' });
+    await command.getByRole('button', { name: 'Say what to do instead' }).click();
+    await page.keyboard.type('Keep the volumes');
+    await soon(() => page.locator('[data-unread]').count()).toBe(0);
+    await command.focus();
+    for (const key of ['r', 'Control+Enter']) await page.keyboard.press(key);
+    await soon(async () => (await callsOf(page, 'agent:replyPermission')).map((args) => args.slice(2))).toEqual([
+      ['reject', 'Keep the volumes'],
+    ]);
+  });
+
   test('take no press that was meant for the one before', async () => {
     const page = await host.open({ scenario: 'busy' });
     await page.evaluate(() => {

@@ -56,6 +56,9 @@ export function PermissionCard({
       .then((isTaken) => isTaken && setInstead(null))
       .finally(() => setBusy(false));
   };
+  const sayInstead = () => {
+    if (instead?.trim()) reply('reject', instead.trim());
+  };
   const onKey = (key: string): boolean => {
     if (key === 'r') reply('reject');
     return key === 'r';
@@ -67,8 +70,9 @@ export function PermissionCard({
       label="Permission request"
       title={single?.title ?? title}
       focus={focus}
-      onKey={onKey}
-      onConfirm={() => reply('once')}
+      {...(instead === null && { onKey })}
+      // Whoever writes what to do instead allows nothing.
+      onConfirm={instead === null ? () => reply('once') : sayInstead}
       aside={critical ? <b>Critical</b> : request.policy?.risk === 'high' && <b>High risk</b>}
       asked={
         <>
@@ -123,7 +127,7 @@ export function PermissionCard({
         <form
           onSubmit={(event) => {
             event.preventDefault();
-            if (instead.trim()) reply('reject', instead.trim());
+            sayInstead();
           }}
         >
           <input
