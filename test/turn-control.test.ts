@@ -62,6 +62,10 @@ test('words that come while a tool runs wait for it, and reach the same turn', a
   const { model: atWork } = model.lastRequest.body;
   await choose(page, 'Model', /^Sonnet/);
   await page.getByText('This turn keeps its model.').waitFor();
+  await choose(page, 'Permissions', /^Auto Review/);
+  await page.getByText('This turn keeps its permissions.').waitFor();
+  await choose(page, 'Permissions', /^Full Access/);
+  await page.getByText('This turn keeps its permissions.').waitFor({ state: 'detached' });
   await say(page, 'In francs, please');
   await conversation.getByText('In francs, please').waitFor();
   await app.screenshot('words-wait-for-a-tool');

@@ -195,8 +195,8 @@ export interface Thread {
   sessionId?: string;
   sessionHarnessId?: string;
   sessionAccountId?: string;
-  /** With whom the latest turn began. The settings name who gets the next message. */
-  turnModel?: Partial<ThreadModelSelection>;
+  /** With whom the latest turn began, and what it may do. The settings hold for the next message. */
+  turnModel?: Partial<ThreadModelSelection> & Pick<ThreadSettings, 'permissionLevel' | 'fileSystemMode'>;
   /** Turns that came to nothing since the user's newest words, or since one ended well. */
   lostTurns?: number;
   /** Waits since the last of them, for what passes by itself. */

@@ -1,7 +1,7 @@
 import { isBetweenTurns, worksOn } from '../../lib/workspace/thread-needs.ts';
 import { hasEndedWell, isThreadBusyStatus, isUnderWay, type ThreadStatus } from '../../lib/workspace/thread-status.ts';
 import type { ThreadTries } from '../../lib/workspace/thread-tries.ts';
-import { turnModelOf } from '../../lib/workspace/turn-model.ts';
+import { turnModelOf, turnRightsOf } from '../../lib/workspace/turn-model.ts';
 import type { Thread, ThreadSettings, WorkLeft } from '../../lib/types/thread.ts';
 import { maskFailure } from '../base/secret-masks.ts';
 import { mayPass } from '../database/sqlite-errors.ts';
@@ -78,7 +78,7 @@ export class ThreadStatusService {
           read: options.read ?? stored.read,
           lastActivity: options.touchActivity === false ? stored.lastActivity : now,
           statusAt: now,
-          ...(options.turn && { turnModel: turnModelOf(options.turn) }),
+          ...(options.turn && { turnModel: { ...turnModelOf(options.turn), ...turnRightsOf(options.turn) } }),
           waitsFor: 'waitsFor' in options ? options.waitsFor : workLeftIn(stored, status),
           ...(hasEndedWell(status) ? NO_TRIES : options.tries),
           updatedAt: now,

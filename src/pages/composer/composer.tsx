@@ -9,7 +9,7 @@ import { KeptChanges } from '../changes/kept-changes.tsx';
 import { UnseenText } from '../files/unseen-text.tsx';
 import { EMPTY_DRAFT, isEmpty, type Draft, type DraftFile, type DraftReference } from '../state/drafts.ts';
 import { canSendNext } from '../state/outbox.ts';
-import { isForLaterModel, takesNoWords } from '../state/outgoing-message.ts';
+import { isForLaterModel, isForLaterRights, takesNoWords } from '../state/outgoing-message.ts';
 import { plainWords } from '../state/plain-words.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace, type SpokenMessage } from '../state/workspace.ts';
@@ -235,6 +235,11 @@ function AboutDraft({ thread, draft }: { thread: Thread; draft: Draft }) {
       {isForLaterModel(thread) && !draft.replaces && (
         <p className="fact replaces">
           <span className="cut">This turn keeps its model. The one you chose begins with the next.</span>
+        </p>
+      )}
+      {isForLaterRights(thread) && (
+        <p className="fact replaces" role="status">
+          <span className="cut">This turn keeps its permissions. Those you chose begin with the next.</span>
         </p>
       )}
       {draft.answers && (

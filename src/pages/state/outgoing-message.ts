@@ -1,13 +1,14 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { runsOnVantle } from '../../lib/vantles/vantle.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
-import { settingsOfTurn } from '../../lib/workspace/turn-model.ts';
+import { settingsOfTurn, turnRightsOf } from '../../lib/workspace/turn-model.ts';
 import type { AgentMessage, FilePart, ReplyPart } from '../../lib/types/agent-message.ts';
 import type { MessageDetails } from '../../lib/types/prompt-reference.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Answered, Draft } from './drafts.ts';
 import { wordsOfComments } from './element-comments.ts';
 import { referencesOf } from './prompt-references.ts';
+import { saysTheSame } from './says-the-same.ts';
 import { isAtWork } from './threads.ts';
 
 /**
@@ -26,6 +27,16 @@ export function isForLaterModel(thread: Thread): boolean {
   if (!isThreadBusyStatus(thread.status) || takesNoWords(thread)) return false;
   const [running, chosen] = [settingsOfTurn(thread), thread.settings];
   return (['providerId', 'modelId', 'thinkingLevel'] as const).some((name) => running?.[name] !== chosen?.[name]);
+}
+
+/** A running turn goes on with what it was allowed, also where the person has thought better of it. */
+export function isForLaterRights(thread: Thread): boolean {
+  const { settings = {}, turnModel } = thread;
+  return (
+    isAtWork(thread) &&
+    turnModel?.permissionLevel !== undefined &&
+    !saysTheSame(turnRightsOf(turnModel), turnRightsOf(settings))
+  );
 }
 
 /** A message on its way from the composer to an agent. */
