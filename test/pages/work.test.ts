@@ -437,6 +437,25 @@ test('scratch files are kept from the clean-up and given back to it', async () =
   });
   await open(page, 'Upgrade Fastify');
   await page.getByRole('tab', { name: 'Files' }).click();
+test('words in a file that no project holds are found again, also after a start without the file', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  const path = '/media/stick/letter.txt';
+  await page.evaluate((file) => standIn.emit('openWith:paths', [{ path: file, kind: 'file', name: '' }]), path);
+  const text = page.getByRole('textbox', { name: `Text of ${path}` });
+  await text.fill('Dear Ada');
+  await page.getByRole('button', { name: 'Add to the message' }).click();
+  await page.getByText('letter.txt is added without what you have not saved there.').waitFor();
+  await page.getByRole('button', { name: /^Remove letter.txt/ }).waitFor();
+
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('letter');
+  await page.keyboard.press('Enter');
+  await soon(() => text.innerText()).toBe('Dear Ada');
+  // The stick is not in.
+  await page.reload();
+  await soon(() => text.innerText()).toBe('Dear Ada');
+});
+
   const choose = async (name: string, entry: string) => {
     await page.getByRole('treeitem', { name }).click({ button: 'right' });
     await page.getByRole('menuitem', { name: entry }).click();

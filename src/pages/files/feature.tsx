@@ -3,6 +3,7 @@ import type { Feature } from '../feature.ts';
 import { hasThread } from '../state/conditions.ts';
 import { later } from '../ui/later.tsx';
 import { fileHits } from './file-hits.ts';
+import { nameOf } from './path-names.ts';
 import { partsOf } from './work-folder.ts';
 
 export const files: Feature = {
@@ -33,5 +34,12 @@ export const files: Feature = {
       run: (workspace) => callPanel(workspace, 'files'),
     },
   ],
+  // Those that no project holds stand in no list, once their page is left.
+  commandsNow: ({ folders, navigation }) =>
+    [...folders.opened.all.get().keys()].map((path) => ({
+      title: nameOf(path),
+      where: 'Opened file',
+      run: () => navigation.openPage('opened-file', path),
+    })),
   paletteHits: fileHits,
 };

@@ -13,13 +13,15 @@ import './files.css';
 /** A file that the person opened with the app and that no project holds. */
 export function OpenedFile({ subject = '' }: SubjectProps) {
   const workspace = useWorkspace();
-  const { navigation, folders } = workspace;
+  const { navigation, folders, notices } = workspace;
   const files = folders.opened;
   const all = [...useStore(files.all).keys()];
   const file = useShownFile(files, subject);
   const attach = () => {
     navigation.closeSheet();
     void attachFiles(workspace, [subject]);
+    if (file?.dirty)
+      notices.add({ kind: 'info', message: `${nameOf(subject)} is added without what you have not saved there.` });
   };
   const close = () => {
     const next = all.find((path) => path !== subject);

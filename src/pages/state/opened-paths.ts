@@ -14,15 +14,17 @@ export function followOpenedPaths(workspace: Workspace): void {
   const takeIn = async (): Promise<void> =>
     openPaths(workspace, await api.invoke('openWith:consumePending').catch(() => []), start);
   void takeIn();
-  // A file that no project holds is seen and saved only while it is open, and this start of the app knows of none.
-  void folders.opened.recovered
-    .then(async () => {
-      const left = folders.opened.unsaved();
-      if (left.length === 0) return;
-      await api.invoke('openWith:openPaths', left);
-      await takeIn();
-    })
-    .catch(() => undefined);
+  void folders.opened.recovered.then(async () => {
+    const left = folders.opened.unsaved();
+    const [first] = left;
+    if (first === undefined) return;
+    // A file that no project holds is read and saved only while it is open, and this start of the app knows of none.
+    await api.invoke('openWith:openPaths', left).catch(() => undefined);
+    await takeIn();
+    // Nobody hands over one that is gone, or lies on a disk that is not there. Its words stand on this page alone.
+    await once(workspace.loading, ({ state }) => state === 'ready');
+    navigation.openPage('opened-file', first);
+  });
 }
 
 async function openPaths(workspace: Workspace, paths: readonly OpenedPath[], from: Whereabouts): Promise<void> {
@@ -43,7 +45,9 @@ export async function openFolders(workspace: Workspace, folders: readonly string
 
 async function openFile(workspace: Workspace, path: string): Promise<void> {
   const { api, folders, navigation } = workspace;
-  const owner = await api.invoke('projectFiles:findOwner', path).catch(() => null);
+  // Its folder may have become a project since, whose editor does not have the words that are not saved yet.
+  const isWritten = folders.opened.unsaved().includes(path);
+  const owner = isWritten ? null : await api.invoke('projectFiles:findOwner', path).catch(() => null);
   const thread = owner && (await threadInFolderOf(workspace, owner.projectId));
   if (!thread) {
     await folders.opened.show(path);

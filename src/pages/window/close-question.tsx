@@ -114,7 +114,9 @@ function showUnsaved({ folders, navigation, threads }: Workspace): void {
   const { threadId, sheet } = navigation.place.get();
   const thread = threads.all.get().get(threadId ?? '');
   const isSeen = sheet?.kind === 'page' && sheet.page === 'files';
+  const [opened] = folders.opened.unsaved();
   if (!isSeen && thread && folders.of(thread).files.unsaved().length > 0) navigation.openDock('files');
+  else if (!isSeen && opened) navigation.openPage('opened-file', opened);
 }
 
 /** A next version begins with the files that are not saved. Drafts are only left where they could not be saved. */
