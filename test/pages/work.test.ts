@@ -413,6 +413,12 @@ test('an open file keeps its unsaved text under a new name, and is copied by key
     document.dispatchEvent(new ClipboardEvent('paste', { clipboardData: data }));
   });
   await soon(() => callsOf(page, 'projectFiles:paste')).toHaveLength(2);
+  // Words that were copied since are for a text, and the keyboard has stayed in the tree.
+  await page.evaluate(() => {
+    const data = new DataTransfer();
+    data.setData('text/plain', 'See the ledger');
+    document.dispatchEvent(new ClipboardEvent('paste', { clipboardData: data }));
+  });
   // What another program copied, also under the same name, or somebody drags out of it.
   await page.evaluate(() => {
     const data = new DataTransfer();
@@ -425,6 +431,7 @@ test('an open file keeps its unsaved text under a new name, and is copied by key
       ['ledger-api', ['/home/maria/other/ABOUT.md'], 'docs'],
     ]);
   }
+  expect(await callsOf(page, 'projectFiles:paste')).toHaveLength(2);
   await line('docs').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Open a terminal here' }).click();
   await soon(async () => (await callsOf(page, 'pty:create')).map((args) => args.at(-1))).toEqual(['docs']);

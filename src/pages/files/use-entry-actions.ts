@@ -94,6 +94,8 @@ export function useEntryActions(
   const paste = async (entry: ProjectFileEntry | undefined, clipboard?: DataTransfer | null) => {
     const theirs = [...(clipboard?.files ?? [])];
     if (theirs.length && !(await isCopied(theirs))) return tree.import(theirs, folderFor(entry));
+    // Other words were copied since, and are for a text.
+    if (clipboard && !theirs.length && clipboard.getData('text/plain') !== copied?.path) return;
     if (copied && (await tree.paste(copied, folderFor(entry))) && copied.mode === 'move') folders.copied.set(null);
   };
   const openWith = ({ path }: ProjectFileEntry, editor: DetectedEditor) =>
