@@ -437,13 +437,6 @@ test('an open file keeps its unsaved text under a new name, and is copied by key
   await soon(async () => (await callsOf(page, 'pty:create')).map((args) => args.at(-1))).toEqual(['docs']);
 });
 
-test('scratch files are kept from the clean-up and given back to it', async () => {
-  const page = await host.open({ scenario: 'busy' });
-  await page.evaluate(() => {
-    standIn.world.texts['.tdl/tmp/measured.csv'] = '1';
-  });
-  await open(page, 'Upgrade Fastify');
-  await page.getByRole('tab', { name: 'Files' }).click();
 test('words in a file that no project holds are found again, also after a start without the file', async () => {
   const page = await host.open({ scenario: 'busy' });
   const path = '/media/stick/letter.txt';
@@ -463,6 +456,13 @@ test('words in a file that no project holds are found again, also after a start 
   await soon(() => text.innerText()).toBe('Dear Ada');
 });
 
+test('scratch files are kept from the clean-up and given back to it', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.evaluate(() => {
+    standIn.world.texts['.tdl/tmp/measured.csv'] = '1';
+  });
+  await open(page, 'Upgrade Fastify');
+  await page.getByRole('tab', { name: 'Files' }).click();
   const choose = async (name: string, entry: string) => {
     await page.getByRole('treeitem', { name }).click({ button: 'right' });
     await page.getByRole('menuitem', { name: entry }).click();
@@ -672,7 +672,7 @@ test('a plan becomes a checklist, whose points say how they stand', async () => 
   await page.getByRole('button', { name: 'More for Upgrade the gateway' }).click();
   await page.getByRole('menuitem', { name: 'Say what shows it' }).click();
   await page.keyboard.type('Its tests pass');
-  await page.keyboard.press('Enter');
+  await plan.click();
   await point.getByText('Its tests pass').waitFor();
   await page.getByRole('button', { name: 'Make it anew' }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();

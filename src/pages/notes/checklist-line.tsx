@@ -61,12 +61,16 @@ export function ChecklistLine({
           aria-label={`What shows that it is done: ${content}`}
           placeholder="What shows that it is done"
           defaultValue={evidence}
+          onBlur={({ currentTarget: { value } }) => {
+            setAsked(false);
+            if (value.trim() !== (evidence ?? '')) change(status, value.trim());
+          }}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' && event.key !== 'Escape') return;
             event.stopPropagation();
             event.preventDefault();
-            setAsked(false);
-            if (event.key === 'Enter') change(status, event.currentTarget.value.trim());
+            if (event.key === 'Escape') event.currentTarget.value = evidence ?? '';
+            event.currentTarget.blur();
           }}
         />
       )}
