@@ -147,9 +147,22 @@ test('a new thread gets files of its own as it begins, and its message waits whe
   await page.keyboard.press('Enter');
   await page.getByText('The disk is full.').waitFor();
   expect(await callsOf(page, 'agent:sendPrompt')).toHaveLength(0);
-  await page.evaluate(() => standIn.failing.clear());
+  // Whoever writes on while the files are made has an unfinished message by then.
+  await page.evaluate(() => {
+    standIn.failing.clear();
+    standIn.held.set('scope:create', Promise.withResolvers());
+  });
   await message(page).press('Enter');
-  await soon(async () => (await callsOf(page, 'agent:sendPrompt')).length).toBe(1);
+  await message(page).press('End');
+  await page.keyboard.type(', with a');
+  await page.evaluate(() => standIn.held.get('scope:create')?.resolve());
+  await page.getByText('Its files are made. Send the message when it is ready.').waitFor();
+  expect(await callsOf(page, 'agent:sendPrompt')).toHaveLength(0);
+  await page.keyboard.type(' test');
+  await page.keyboard.press('Enter');
+  await soon(async () => (await callsOf(page, 'agent:sendPrompt')).map((args) => args[3])).toEqual([
+    'Try another queue, with a test',
+  ]);
   const calls = await page.evaluate(() => standIn.calls.map(({ channel }) => channel));
   expect(calls.indexOf('thread:moveScope')).toBeLessThan(calls.indexOf('agent:sendPrompt'));
   await page.getByRole('banner').getByText('scope/try-another-queue').waitFor();
