@@ -3,15 +3,14 @@ import type { ProjectPromptReference, PromptReference } from '../../lib/types/pr
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Draft, DraftReference } from './drafts.ts';
 import { commentOf, toReference } from './element-comments.ts';
+import { saysTheSame } from './says-the-same.ts';
 
 const MOST_PATHS = 20;
 const LONGEST_LABEL = 100;
 
 /** What a message still names when it is sent: somebody may have written over a name again. */
 export function referencesOf({ text, references = [], comments = [] }: Draft) {
-  const named = references.filter(
-    ({ word }, index) => text.includes(`@${word}`) && references.findIndex((each) => each.word === word) === index,
-  );
+  const named = namedIn(text, references);
   return {
     promptReferences: [...named.flatMap(toThread), ...comments.map(toReference)],
     projectReferences: named.flatMap(toPath).slice(0, MOST_PATHS),
@@ -19,6 +18,17 @@ export function referencesOf({ text, references = [], comments = [] }: Draft) {
       each.kind === 'task' ? [{ assignmentId: each.assignmentId, taskId: each.taskId }] : [],
     ),
   };
+}
+
+/** Behind each @ the longest name counts. Two conversations may have one title: then what was chosen last is meant. */
+function namedIn(text: string, references: readonly DraftReference[]): DraftReference[] {
+  const words = references.map(({ word }) => word).toSorted((a, b) => b.length - a.length);
+  const named = [...text.matchAll(/@/g)].map(({ index }) => words.find((word) => text.startsWith(word, index + 1)));
+  const chosen = references.filter((each, index) => !references.slice(index + 1).some((one) => saysTheSame(one, each)));
+  return chosen.filter(({ word }, index) => {
+    const since = chosen.slice(index).filter((each) => each.word === word).length;
+    return since <= named.filter((each) => each === word).length;
+  });
 }
 
 /** What a message named when it was sent, to be named again. */
