@@ -81,8 +81,10 @@ test('a notification leads to its issue, which is answered, sorted, related and 
   await pick(page, 'More of this comment by payments-lead', 'Edit');
   await fieldOf(page, 'Edited text').fill('The same with 409 and 410.');
   issue.comments[0]!.body = 'The same with 409, since May.';
-  await press(page, 'Refresh');
+  // Nothing has shown that yet.
+  await press(page, 'Save');
   await see(page, 'The same with 409, since May.');
+  expect(issue.comments[0]!.body).toBe('The same with 409, since May.');
   await press(page, 'Keep mine');
   await press(page, 'Save');
   await expect.poll(() => issue.comments[0]?.body, PATIENCE).toBe('The same with 409 and 410.');

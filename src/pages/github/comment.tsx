@@ -47,6 +47,12 @@ export interface Said extends GitHubAuthorFields {
   url: string;
 }
 
+export interface Editing {
+  /** All that is said there, as it is on GitHub by now. */
+  readAll: () => Promise<readonly Said[]>;
+  save: (body: string) => Write;
+}
+
 interface Props extends RepositoryProps {
   said: Said;
   /** Behind the author's name: "approved". */
@@ -56,7 +62,7 @@ interface Props extends RepositoryProps {
   reactions?: readonly ReactionGroup[] | undefined;
   // Each of these is offered when it is given.
   react?: ((content: ReactionContent, add: boolean) => Write) | undefined;
-  edit?: (body: string) => Write;
+  edit?: Editing;
   remove?: () => Write;
   entries?: readonly MenuEntry[];
 }
@@ -138,7 +144,14 @@ export function Comment({ repository, said, deed, mark, reactions = [], react, e
             autoFocus
             isHeld={isOutrun}
             onSend={async (text) => {
-              await repository.send(() => edit(text));
+              const now = (await edit.readAll()).find(({ url }) => url === said.url);
+              if (!now) throw new Error('GitHub could not be read, so nothing was saved. Try again.');
+              // What is shown may be minutes old.
+              if (from !== undefined && from !== versionOf(now.body)) {
+                repository.refresh();
+                throw new Error('Somebody has changed it meanwhile, so nothing was saved yet.');
+              }
+              await repository.send(() => edit.save(text));
               setSaved(text);
               setFrom(undefined);
             }}

@@ -70,6 +70,10 @@ function IssueConversation({ repository, bundle: { detail, comments, reactions }
       react: (content: ReactionContent, add: boolean) =>
         api.invoke('issue:react', ...args, number, nodeId, content, add),
     };
+  const readAll = async () => {
+    const now = await api.invoke('issue:bundle', ...args, number);
+    return [now.detail, ...now.comments];
+  };
   const entries = [...comments, ...events].toSorted((a, b) => a.createdAt.localeCompare(b.createdAt));
   return (
     <>
@@ -78,7 +82,7 @@ function IssueConversation({ repository, bundle: { detail, comments, reactions }
           repository={repository}
           said={detail}
           {...reactionsOf(detail.nodeId)}
-          edit={(body) => api.invoke('issue:update', ...args, number, undefined, body)}
+          edit={{ readAll, save: (body) => api.invoke('issue:update', ...args, number, undefined, body) }}
         />
       </article>
       {comments.length === 0 && detail.comments > 0 && (
@@ -93,7 +97,7 @@ function IssueConversation({ repository, bundle: { detail, comments, reactions }
               repository={repository}
               said={entry}
               {...reactionsOf(entry.nodeId)}
-              edit={(body) => api.invoke('issue:commentEdit', ...args, entry.id, body)}
+              edit={{ readAll, save: (body) => api.invoke('issue:commentEdit', ...args, entry.id, body) }}
               remove={() => api.invoke('issue:commentDelete', ...args, entry.id)}
             />
           </article>

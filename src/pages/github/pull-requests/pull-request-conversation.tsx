@@ -12,7 +12,7 @@ import { count } from '../../ui/count.ts';
 import { Mark, type MarkName } from '../../ui/mark.tsx';
 import type { MenuEntry } from '../../ui/menu.tsx';
 import { CommentForm } from '../comment-form.tsx';
-import { Comment } from '../comment.tsx';
+import { Comment, type Editing } from '../comment.tsx';
 import { TimelineLine } from '../timeline-line.tsx';
 import { useReading } from '../use-reading.ts';
 import type { HandingProps } from './pull-request-sheet.tsx';
@@ -72,7 +72,7 @@ export function PullRequestConversation(props: HandingProps) {
           repository={repository}
           said={detail}
           {...reactionsOf(props, detail.nodeId)}
-          edit={(body) => api.invoke('pr:update', ...args, number, undefined, body)}
+          edit={editing(props, (body) => api.invoke('pr:update', ...args, number, undefined, body))}
         />
       </article>
       {entries.toSorted(([a], [b]) => a.localeCompare(b)).map(([, entry]) => entry)}
@@ -88,6 +88,14 @@ export function PullRequestConversation(props: HandingProps) {
       />
     </>
   );
+}
+
+function editing({ repository: { api, args }, bundle: { detail } }: PullProps, save: Editing['save']): Editing {
+  const readAll = async () => {
+    const now = await api.invoke('pr:bundle', ...args, detail.number);
+    return [now.detail, ...now.comments, ...now.reviewComments];
+  };
+  return { readAll, save };
 }
 
 function reactionsOf({ repository: { api, args }, bundle }: PullProps, nodeId: string | null) {
@@ -129,7 +137,7 @@ function PullComment({
       repository={repository}
       said={comment}
       {...reactionsOf(props, nodeId)}
-      edit={(body) => api.invoke('pr:commentEdit', ...args, number, kind, id, body)}
+      edit={editing(props, (body) => api.invoke('pr:commentEdit', ...args, number, kind, id, body))}
       remove={() => api.invoke('pr:commentDelete', ...args, number, kind, id)}
       entries={[...entries, ...hiding]}
     />
