@@ -112,7 +112,8 @@ export const invokeGithubContract = {
 
   'githubNotification:page': channel<(input: NotificationPageInput) => NotificationPage | NotificationAccessAnswer>(),
   'githubNotification:markRead': channel<(threadId: string) => void>(),
-  'githubNotification:markAllRead': channel<() => void>(),
+  /** What has come after that time stays unread. */
+  'githubNotification:markAllRead': channel<(until?: string) => void>(),
   'githubNotification:setSubscribed': channel<(threadId: string, subscribed: boolean) => void>(),
   'githubNotification:setSaved': channel<(threadId: string, saved: boolean) => NotificationCounts>(),
   'githubNotification:setDone': channel<(threadId: string, done: boolean) => NotificationCounts>(),

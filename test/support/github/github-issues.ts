@@ -78,8 +78,10 @@ export class GitHubIssues {
       const states = call.query.has('all') ? ['unread', 'read'] : ['unread'];
       return paged(call, this.notifications.filter(({ state }) => states.includes(state)).map(thread));
     });
-    server.on('PUT /notifications', () => {
-      for (const each of this.notifications) if (each.state === 'unread') each.state = 'read';
+    server.on('PUT /notifications', ({ body }) => {
+      const until = Date.parse(body['last_read_at'] ?? new Date().toISOString());
+      for (const each of this.notifications)
+        if (each.state === 'unread' && Date.parse(each.at) <= until) each.state = 'read';
     });
     server.on(`GET ${path}`, ({ params }) => thread(named(params)));
     server.on(`PATCH ${path}`, ({ params }) => void (named(params).state = 'read'));

@@ -63,10 +63,12 @@ export class GitHubNotificationsService {
     if (row) seen.set(threadId, { ...row, unread: false });
   }
 
-  async markAllRead(): Promise<void> {
+  /** Without a time also those that nobody has seen here yet. */
+  async markAllRead(until?: string): Promise<void> {
     const seen = this.#seenBy(await this.#requireAccount());
-    await this.#request('/notifications', { method: 'PUT' });
-    for (const [id, row] of seen) seen.set(id, { ...row, unread: false });
+    await this.#request('/notifications', { method: 'PUT', ...(until && { body: { last_read_at: until } }) });
+    for (const [id, row] of seen)
+      if (!until || Date.parse(row.updatedAt) <= Date.parse(until)) seen.set(id, { ...row, unread: false });
   }
 
   /** Watching again takes the thread's own setting away, so that it follows the repository's. */

@@ -50,6 +50,18 @@ test('the inbox is filtered after paging, and tells a missing right from a rate 
   await expect(list('inbox')).rejects.toThrow('rate limit');
 });
 
+test('what came after the list was read stays unread', async () => {
+  await using github = await new GitHubStandIn().listen();
+  notify(github, ['assign', 'author']);
+  const { list, invoke } = inboxAt(github, freshStorage(), 'ada');
+  const newest = github.issues.notifications[0]!.at;
+  notify(github, ['review_requested']);
+  await invoke('githubNotification:markAllRead', newest);
+  expect(await list('inbox')).toMatchObject({ items: [{ title: 'review_requested' }] });
+  await invoke('githubNotification:markAllRead');
+  expect(await list('inbox')).toMatchObject({ items: [] });
+});
+
 test('nothing saved is lost to another instance, an older layout, a failed write or a damaged file', async () => {
   await using github = await new GitHubStandIn().listen();
   const [a = '', b = '', c = ''] = notify(github, ['assign', 'author', 'comment']);

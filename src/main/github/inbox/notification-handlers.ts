@@ -3,7 +3,9 @@ import { validateBoolean } from '../../../lib/validation.ts';
 import {
   validateNotificationPageInput,
   validateNotificationThreadId,
+  validateNotificationTime,
 } from '../../ipc/validation/github-notification.ts';
+import { ifGiven } from '../../source-control/git-handler-context.ts';
 import type { GitHubContext } from '../github-context.ts';
 import { hasStatus, isAccessRefusal } from '../github-failures.ts';
 import {
@@ -28,7 +30,9 @@ export function registerGitHubNotificationHandlers(
   github.handle('githubNotification:markRead', (_event, id) =>
     inbox.markRead(validateNotificationThreadId(id)).catch(describeNotificationFailure),
   );
-  github.handle('githubNotification:markAllRead', () => inbox.markAllRead().catch(describeNotificationFailure));
+  github.handle('githubNotification:markAllRead', (_event, until) =>
+    inbox.markAllRead(ifGiven(until, validateNotificationTime)).catch(describeNotificationFailure),
+  );
   github.handle('githubNotification:setSubscribed', (_event, id, subscribed) =>
     inbox
       .setSubscribed(validateNotificationThreadId(id), validateBoolean(subscribed, 'Subscribed'))

@@ -8,6 +8,12 @@ export function validateNotificationThreadId(value: unknown): string {
   return value;
 }
 
+export function validateNotificationTime(value: unknown): string {
+  const time = typeof value === 'string' ? Date.parse(value) : NaN;
+  if (Number.isNaN(time)) throw new TypeError('Notification time must be a date');
+  return new Date(time).toISOString();
+}
+
 export function validateNotificationPageInput(value: unknown): NotificationPageInput {
   const input = assertRecord(value, 'Notification page input');
   rejectUnknownFields(input, ['tab', 'filter', 'page', 'perPage'], 'notification page');

@@ -37,6 +37,10 @@ const EMPTY: Record<NotificationTab, string> = {
   done: 'Nothing was marked done here.',
 };
 
+/** By GitHub's clock, which tells whole seconds: what has come since the list was read was not seen. */
+const justAfter = (time: string | undefined): string | undefined =>
+  time && new Date(Date.parse(time) + 1_000).toISOString();
+
 export function InboxPage({ project }: { project: Project }) {
   const accountId = useActiveAccountId();
   const account = githubAccountOf(useWorkspace());
@@ -92,7 +96,7 @@ function Notifications({ projectId }: { projectId: string }) {
   // GitHub marks all that there is, and knows nothing of the filter.
   const markAll = () =>
     filter === 'default' || filter === 'all'
-      ? api.invoke('githubNotification:markAllRead')
+      ? api.invoke('githubNotification:markAllRead', justAfter(rows[0]?.updatedAt))
       : Promise.all(rows.filter(isUnread).map(({ id }) => api.invoke('githubNotification:markRead', id)));
   const open = (id: string) => {
     const row = rows.find((each) => each.id === id);
