@@ -15,6 +15,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import { lostRequests } from '../prompts/continuation-request.ts';
 import { askAgain, sendContinuation } from '../turns/continuation-turn.ts';
 import { dueTurnId, releaseHeldTurn } from '../turns/foreign-turns.ts';
+import { lastStop } from '../turns/stops.ts';
 import { TurnUnderWayError } from '../turns/turn-preparation.ts';
 import { restOptions } from '../turns/work-end.ts';
 import type { RetryRecord } from '../../../system/retry-scheduler.ts';
@@ -136,6 +137,7 @@ export async function resumeThreadFromPersistedSession(
 ): Promise<boolean> {
   const { force = false, note, settings = settingsOfTurn(thread) } = options;
   const { projectId, id, sessionId, archived } = thread;
+  const since = lastStop(host, id);
   if (archived || isDriven(thread, options) || !settings || !sessionId) return false;
   if (!force && (await host.threadManager.wasStoppedByUser(projectId, id))) {
     host.log.info('Recovered-thread resume suppressed: the user stopped this thread', { projectId, threadId: id });
@@ -148,7 +150,7 @@ export async function resumeThreadFromPersistedSession(
   if (!force && !(await takeTryOrFail(host, thread))) return false;
   const interruption = force ? '' : await settleInterruptedSubagents(host, thread);
   try {
-    await continueTurn(host, { ...thread, settings }, [interruption, note]);
+    await continueTurn(host, { ...thread, settings }, since, [interruption, note]);
   } catch (error) {
     // The agent follows what the user has written since.
     if (!(error instanceof TurnUnderWayError)) throw error;
@@ -176,6 +178,7 @@ async function isHarnessBusy(
 async function continueTurn(
   host: ChatEngine,
   thread: Thread,
+  since: number,
   notes: readonly (string | undefined)[] = [],
 ): Promise<void> {
   const implementsSpec =
@@ -184,6 +187,7 @@ async function continueTurn(
   await sendContinuation(host, thread, nudge, {
     specAction: implementsSpec ? 'implement' : undefined,
     onlyAtRest: true,
+    since,
   });
 }
 
@@ -224,6 +228,7 @@ export async function continueScheduledThread(
 ): Promise<void> {
   const { units, state, threadManager } = host;
   await state.sessionIdleFinalizations.get(sessionId)?.catch(() => undefined);
+  const since = lastStop(host, threadId);
   const thread = await threadManager.getThread(projectId, threadId);
   const { retryScheduler } = state;
   if (!thread || thread.archived || thread.status !== 'working-paused' || !retryScheduler?.getPendingRetry(sessionId))
@@ -246,7 +251,7 @@ export async function continueScheduledThread(
   const waiting = host.sessionStatuses.get(sessionId);
   host.sessionStatuses.delete(sessionId);
   try {
-    await continueTurn(host, thread);
+    await continueTurn(host, thread, since);
   } catch (error) {
     // The wait goes on as it was shown.
     if (

@@ -15,12 +15,19 @@ import { lastStop } from './stops.ts';
 import { isAgentsWork } from './turn-boundaries.ts';
 import { type PromptOptions, TurnUnderWayError } from './turn-preparation.ts';
 
-/** Goes on with the thread's work: an ordinary turn that relays everything the user still has no answer to. */
+/**
+ * Goes on with the thread's work: an ordinary turn that relays everything the user still has no answer to. `since` is the last
+ * stop as that was decided: to read the conversation takes a while, in which the user may stop the thread.
+ */
 export async function sendContinuation(
   host: ChatEngine,
   thread: Thread,
   nudge = 'Continue',
-  { specAction, onlyAtRest }: Pick<PromptOptions, 'specAction' | 'onlyAtRest'> = {},
+  {
+    specAction,
+    onlyAtRest,
+    since = lastStop(host, thread.id),
+  }: Pick<PromptOptions, 'specAction' | 'onlyAtRest' | 'since'> = {},
 ): Promise<void> {
   const { projectId, id, settings } = thread;
   if (!settings) throw new Error(`Thread settings are unavailable: ${id}`);
@@ -30,6 +37,7 @@ export async function sendContinuation(
       ...wentWith(request),
       specAction,
       onlyAtRest,
+      since,
       contract: host.state.answerContracts.get(id),
       ...(waiting.length > 0 && { stored }),
     });

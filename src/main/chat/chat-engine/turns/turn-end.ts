@@ -48,7 +48,7 @@ import { driveWorkflow } from '../workflows/workflow-turn-end.ts';
 import { idleTurnThread } from '../threads/thread-status-repair.ts';
 import { onSessionError } from '../sessions/session-errors.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
-import { isStopped } from './stops.ts';
+import { isStopped, lastStop } from './stops.ts';
 import { restOptions, tellOfRest } from './work-end.ts';
 
 const RECENT_MESSAGES = 40;
@@ -320,6 +320,7 @@ async function continueTurn(turn: EndingTurn, { owed, tasks, correction }: Follo
   const { units, state } = host;
   const thread = await idleTurnThread(host, record, sessionId);
   const settings = thread && settingsOfTurn(thread);
+  const since = lastStop(host, threadId);
   if (!settings || wasStopped(turn) || units['turns-send-prompt'].isStarting(threadId)) return false;
   const attempted = tasks ? state.todoReconcileAttempts : state.incompleteTurnRecoveryAttempts;
   if (!owed && !correction) attempted.set(sessionId, (attempted.get(sessionId) ?? 0) + 1);
@@ -330,7 +331,7 @@ async function continueTurn(turn: EndingTurn, { owed, tasks, correction }: Follo
   try {
     const prompt = tasks ? taskReconcilePrompt(tasks) : correction;
     if (prompt) await host.sendInternalPrompt(projectId, threadId, settings, prompt);
-    else await sendContinuation(host, { ...thread, settings });
+    else await sendContinuation(host, { ...thread, settings }, undefined, { since });
     return true;
   } catch (error) {
     host.log.error('Continuing a turn failed:', { sessionId, projectId, threadId }, error);

@@ -375,6 +375,24 @@ test('a wait whose thread was stopped, or moved on, is not followed by a turn', 
   expect(done).toEqual(['interrupted', 'failed']);
 });
 
+test('a stop also holds when it comes just as the app goes on by itself', async () => {
+  const driver = new ScriptedDriver();
+  driver.play(fail('socket hang up'));
+  await using running = await start(driver);
+  const { engine, retries } = running;
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
+  await pass(500);
+  const { threadManager } = engine;
+  const read = threadManager.loadMessageRecords.bind(threadManager);
+  const stop = vi.spyOn(threadManager, 'loadMessageRecords').mockImplementationOnce(async (...ids) => {
+    await engine.abort(...ids);
+    return read(...ids);
+  });
+  await pass(MINUTE);
+  expect(stop).toHaveBeenCalled();
+  expect([await statusOf(running), retries.listPending(), driver.prompts.length]).toEqual(['interrupted', [], 1]);
+});
+
 test('a wait is over once another instance has gone on in a new session, which waits in its turn', async () => {
   const driver = new ScriptedDriver();
   driver.play(fail('socket hang up'));
