@@ -20,6 +20,7 @@ const log = { dev: () => undefined, info: () => undefined, error: () => undefine
 class ScriptDriver extends PersistentCliDriver {
   readonly events: AgentEvent[] = [];
   readonly recaps: (string | undefined)[] = [];
+  readonly told: string[] = [];
   command = 'sh';
   protected readonly program = 'sh';
 
@@ -51,6 +52,7 @@ class ScriptDriver extends PersistentCliDriver {
     { text, historyRecap }: TurnSendOptions,
   ): Promise<CliTurnCommand> {
     this.recaps.push(historyRecap);
+    this.told.push(text);
     return {
       command: this.command,
       args: ['-c', text.split('\n').at(-1) ?? ''],
@@ -149,6 +151,24 @@ test.each([
     `No active Script turn is available to steer for session ${session}`,
   );
 });
+
+test.each([true, false])(
+  'of words that follow each other at once none are lost (with a memory: %s)',
+  async (nativeResume) => {
+    const driver = new ScriptDriver(root, { nativeResume });
+    const session = await driver.createSession(project, 'Steered');
+    // Stopped before they gave a sign, the first two may have been heard by nobody.
+    const said = ['sleep 30 # asked', 'sleep 30 # added', `echo '{"text":"told"}'`];
+    const [asked = '', ...added] = said;
+    await driver.sendPrompt(project, options(session, asked, { userMessageId: asked }));
+    await Promise.all(
+      added.map((text) => driver.steerPrompt(project, options(session, text, { userMessageId: text }))),
+    );
+    expect(await ended(driver)).toEqual([]);
+    expect(driver.told.at(-1)).toMatch(/# asked.*# added.*told/s);
+    expect(await texts(driver, session)).toEqual([...said, 'told']);
+  },
+);
 
 test('words for a process that has ended are refused once its turn is over, and can open the next', async () => {
   const driver = new ScriptDriver(root);

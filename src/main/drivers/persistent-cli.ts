@@ -1,3 +1,4 @@
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import type { AgentEvent } from '../../lib/types/agent-event.ts';
 import type { CliParseResult, CliTurnCommand, TurnSendOptions } from '../../lib/types/driver.ts';
 import type { PreparedUtilityRuntime } from '../../lib/types/utility.ts';
@@ -40,6 +41,8 @@ export abstract class PersistentCliDriver extends SessionDriver {
   readonly #activeProcesses = new Map<string, CliTurnProcess>();
   /** What the running turn was asked, for a steer that starts it anew. */
   readonly #activeTurnOptions = new Map<string, TurnSendOptions>();
+  /** By session: each steer joins the turn as the one before has left it. */
+  readonly #steers = new KeyedQueue();
   /** Their process is stopped only to go on with another text. */
   readonly #steeringSessions = new Set<string>();
   /** By user message: what it shows when the harness is sent another text. */
@@ -109,8 +112,12 @@ export abstract class PersistentCliDriver extends SessionDriver {
     this.emit({ type: 'session.idle', sessionId });
   }
 
+  steerPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
+    return this.#steers.run(options.sessionId, () => this.steer(projectPath, options));
+  }
+
   /** For a harness that takes no input once started: its turn is stopped and resumed with the new text. */
-  async steerPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
+  protected async steer(projectPath: string, options: TurnSendOptions): Promise<void> {
     const { sessionId } = options;
     const session = await this.requireSession(projectPath, sessionId);
     const previous = this.#activeTurnOptions.get(sessionId);
@@ -118,17 +125,18 @@ export abstract class PersistentCliDriver extends SessionDriver {
     const isStateless = this.capabilities.nativeResume === false;
     if (!previous || this.#startingTurns.has(sessionId) || (!isStateless && !(turn?.running && !turn.stopRequested))) {
       // Before its idle the engine takes the turn for a running one, and the words would open no other.
-      if (turn && !turn.running) await turn.settled;
+      await turn?.settled;
       throw new Error(`No active ${this.name} turn is available to steer for session ${sessionId}`);
     }
     const shown = { text: options.text, attachments: options.attachments };
-    const sent = isStateless ? restartedPrompt(previous, shown) : shown;
     this.#steeringSessions.add(sessionId);
     try {
       await this.settleActiveProcess(sessionId, ABORT_TERM_GRACE_MS);
       // The user stopped the turn after all.
       if (!this.#steeringSessions.has(sessionId)) return;
-      if (isStateless && options.userMessageId) this.#outboundMessageOverrides.set(options.userMessageId, shown);
+      const wasHeard = turn?.isUnderstood === true;
+      const sent = isStateless ? restartedPrompt(previous, shown) : wasHeard ? shown : joined(previous, shown);
+      if (sent !== shown && options.userMessageId) this.#outboundMessageOverrides.set(options.userMessageId, shown);
       const { userMessageId: _, historyRecap, ...turnOptions } = previous;
       const wasTold = !isStateless && session.nativeSessionId !== undefined;
       await this.sendPrompt(projectPath, {
@@ -239,6 +247,11 @@ export abstract class PersistentCliDriver extends SessionDriver {
     await new Promise<void>((resolve, reject) => {
       turn.child.stdin.write(text, (error) => (error ? reject(error) : resolve()));
     });
+  }
+
+  /** Whether no turn of the session is left after this time at most. */
+  protected async turnEndsWithin(sessionId: string, timeoutMs: number): Promise<boolean> {
+    return (await this.#activeProcesses.get(sessionId)?.settlesWithin(timeoutMs)) ?? true;
   }
 
   protected closeActiveInput(sessionId: string): void {
@@ -353,6 +366,12 @@ export abstract class PersistentCliDriver extends SessionDriver {
     turn.settle();
   }
 }
+
+/** Stopped before its first sign of life, a harness may have kept nothing of what it was asked. */
+const joined = (asked: OutboundMessage, added: OutboundMessage): OutboundMessage => ({
+  text: `${asked.text}\n\n${added.text}`,
+  attachments: [...asked.attachments, ...added.attachments],
+});
 
 /** A turn that has told of its failure, or that it waits, is not reported once more when its process ends. */
 function noteIssue(turn: CliTurnProcess, event: AgentEvent): void {

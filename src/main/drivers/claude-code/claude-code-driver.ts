@@ -55,6 +55,8 @@ const SNAPSHOT_FLAG = '--system-prompt-snapshot';
 const ANNOUNCED_EVERY_MS = 20_000;
 /** A program that takes longer to start helps nobody by waiting. */
 const READY_TIMEOUT_MS = 10_000;
+/** A process that has answered is gone by then, as a rule. */
+const ANSWERED_MS = 3_000;
 
 /** What is known of a session's running process. */
 interface LiveTurn {
@@ -346,7 +348,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     foldEventIntoMessages(session.messages, event, event.type === 'usage.updated' ? undefined : this.estimateCost);
   }
 
-  override async steerPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
+  protected override async steer(projectPath: string, options: TurnSendOptions): Promise<void> {
     const session = await this.requireSession(projectPath, options.sessionId);
     const uuid = namePrompt(session, options);
     const line = this.activeInputOpen(session.id)
@@ -356,7 +358,11 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
         })
       : undefined;
     // The turn may have ended while files were read.
-    if (line === undefined || !this.activeInputOpen(session.id)) return super.steerPrompt(projectPath, options);
+    if (line === undefined || !this.activeInputOpen(session.id)) {
+      // Its process ends by itself. Asked to, it would stop the commands that it leaves running.
+      await this.turnEndsWithin(session.id, ANSWERED_MS);
+      return super.steer(projectPath, options);
+    }
     const input = this.#live.get(session.id)?.input;
     input?.expectMessage(uuid);
     try {

@@ -49,12 +49,12 @@ export abstract class StatelessCliDriver extends PersistentCliDriver {
     if (this.#tasks.get(session.id)?.restart !== 'card') super.appendUserMessage(session, options);
   }
 
-  override async steerPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
+  protected override async steer(projectPath: string, options: TurnSendOptions): Promise<void> {
     const task = this.#tasks.get(options.sessionId);
     if (!task) throw new Error(`No active ${this.name} turn is available to steer for session ${options.sessionId}`);
     task.restart = 'steer';
     try {
-      await super.steerPrompt(projectPath, options);
+      await super.steer(projectPath, options);
     } finally {
       delete task.restart;
     }

@@ -137,10 +137,10 @@ export class MuseDriver extends StatelessCliDriver {
   }
 
   /** A tool that runs is not cut off. */
-  override async steerPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
+  protected override async steer(projectPath: string, options: TurnSendOptions): Promise<void> {
     const run = this.#runs.get(options.sessionId);
     if (run?.turn.hasActiveCall) run.steers.push(options);
-    else await super.steerPrompt(projectPath, options);
+    else await super.steer(projectPath, options);
   }
 
   override async abort(projectPath: string, sessionId: string): Promise<void> {
@@ -222,9 +222,9 @@ export class MuseDriver extends StatelessCliDriver {
     const last = waiting.at(-1);
     if (!last) return;
     const text = waiting.map((steer) => steer.text).join('\n\n');
-    super
-      .steerPrompt(projectPath, { ...last, text, attachments: waiting.flatMap((steer) => steer.attachments) })
-      .catch((error: unknown) => this.log.error(`Zado deferred steer failed for session ${last.sessionId}:`, error));
+    this.steerPrompt(projectPath, { ...last, text, attachments: waiting.flatMap((steer) => steer.attachments) }).catch(
+      (error: unknown) => this.log.error(`Zado deferred steer failed for session ${last.sessionId}:`, error),
+    );
   }
 
   #closeGated(sessionId: string): void {
