@@ -266,7 +266,10 @@ export interface AgentDriver {
   parkThreadSession?(projectPath: string, threadId: string, sessionId: string): Promise<void>;
   adoptSessionPath?(projectPath: string, sessionId: string, title: string): Promise<void>;
   tagSessionThread?(projectPath: string, sessionId: string, threadId: string): Promise<void>;
-  /** False for a session that is gone, or belongs to another folder. */
+  /**
+   * False for a session that is gone, or belongs to another folder. From then on the driver knows it as the instance left it that
+   * went on with it last; not to be asked in the middle of a turn.
+   */
   holdsSession?(projectPath: string, sessionId: string): Promise<boolean>;
   warmSession?(projectPath: string, sessionId: string): Promise<void>;
   /**

@@ -104,6 +104,8 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     ]);
     registerStoredSession(this.host, thread, { sessionId, driverId, projectPath, accountId: account.id });
 
+    // Another instance may have gone on with the session, or deleted something from it.
+    if (!this.host.sessionRegistry.get(sessionId)?.activeTurnId) await driver.holdsSession?.(projectPath, sessionId);
     await loadSecretMasks(state, thread.id, driverId);
     const stamped = stampHarnessId(
       maskMessages(thread.id, await driver.loadMessages(projectPath, sessionId)),

@@ -353,6 +353,22 @@ test('a conversation is what its harness says, merged into what is stored; a har
   expect(await load.loadMessages('p', 'unknown')).toEqual([]);
 });
 
+test('what was deleted in another instance does not come back from what its agent is remembered to have said', async () => {
+  const answer: AgentMessage = { id: 'a', role: 'assistant', parts: [text('a', 'y', 'swordfish')], createdAt: 2 };
+  const driver = harness([answer]);
+  await using fixture = await app(driver);
+  const { load } = fixture.start();
+  expect(said(await load.loadMessages('p', 't'))).toEqual(['assistant: swordfish']);
+  await fixture.threadManager.deleteMessages('p', 't', ['a']);
+  // Only then does a driver look for a newer file of the session.
+  driver.holdsSession = async () => {
+    driver.loadMessages = async () => [];
+    return true;
+  };
+  expect(said(await load.loadMessages('p', 't'))).toEqual([]);
+  expect(await fixture.stored()).toEqual([]);
+});
+
 test('the answer of an agent whose clock runs ahead stays above the next prompt', () => {
   const first: AgentMessage = { id: 'first', role: 'assistant', parts: [], createdAt: 5_000 };
   const stored: AgentMessage[] = [

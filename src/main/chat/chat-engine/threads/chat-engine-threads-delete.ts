@@ -205,6 +205,8 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     const { driver, projectPath } = await this.#runtimeOf(thread, sessionId);
     const read = kept.filter(({ unread }) => !unread);
     try {
+      // As it is now: another instance may have gone on with it.
+      if (projectPath) await driver?.holdsSession?.(projectPath, sessionId);
       if (projectPath && (await driver?.trimSessionHistory?.(projectPath, sessionId, read, messages))) return;
       const same = new Map(read.map(({ id }) => [id, id]));
       const copyId = projectPath && (await driver?.copySession?.(projectPath, sessionId, same, messages));
