@@ -27,8 +27,7 @@ export async function pullPastFiles(git: GitClient, pull: () => Promise<unknown>
   }
 }
 
-/** Whether a plain file here has the content that it has in a commit. */
-export async function isSame(git: GitClient, commit: string, path: string): Promise<boolean> {
+async function isSame(git: GitClient, commit: string, path: string): Promise<boolean> {
   const entry = await lstat(join(git.directory, path)).catch(() => undefined);
   const [here, there] = [await git.ask('hash-object', '--', path), await git.ask('rev-parse', `${commit}:${path}`)];
   return entry?.isFile() === true && here !== '' && here === there;

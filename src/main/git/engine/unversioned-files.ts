@@ -7,7 +7,6 @@ import { folderFiles } from '../project-listing.ts';
 import { type GitClient, literalPath } from './git-client.ts';
 import { GitRefusal, someOf } from './git-failures.ts';
 import { commitOf } from './git-reads.ts';
-import { isSame } from './pull-past-files.ts';
 
 const LOOKS = 32;
 
@@ -30,13 +29,17 @@ export async function assertIgnoredStays(git: GitClient, how: keyof typeof WRITT
   if (!commit || written.length === 0) return;
   const tracked = new Set(await listOf(git, 'ls-files'));
   const output = new BuildOutput(git.directory, folderFiles);
-  const isLost = async (path: string): Promise<boolean> =>
-    (await lstat(join(git.directory, path)).catch(() => undefined)) !== undefined &&
-    !output.isMade(path) &&
-    !(await isSame(git, commit, path));
   const places = written.filter((path) => !tracked.has(path));
-  const answers = await mapConcurrent(places, LOOKS, isLost);
-  const lost = places.filter((_, index) => answers[index]);
+  const entries = await mapConcurrent(places, LOOKS, (path) => lstat(join(git.directory, path)).catch(() => undefined));
+  const standing = places.filter((path, index) => entries[index] && !output.isMade(path));
+  if (standing.length === 0) return;
+  const isFile = new Set(places.filter((_, index) => entries[index]?.isFile()));
+  const same = await filesAsIn(
+    git,
+    commit,
+    standing.filter((path) => isFile.has(path)),
+  );
+  const lost = standing.filter((path) => !same.has(path));
   if (lost.length === 0) return;
   // A reset doesn't ask. The others speak themselves of what git doesn't know yet.
   const told = how === 'reset' ? [] : await listOf(git, 'ls-files', '--others', '--exclude-standard');
@@ -72,6 +75,19 @@ export async function assertFoldersStay(
         `${path} is a folder by now, and would go with what is in it: ${someOf(lost)}. Move it elsewhere first`,
       );
   }
+}
+
+/** Those of the files that are as the commit has them. There may be thousands. */
+async function filesAsIn(git: GitClient, commit: string, files: readonly string[]): Promise<ReadonlySet<string>> {
+  const named = files.filter((path) => !path.includes('\n'));
+  const input = named.map((path) => `${path}\n`).join('');
+  const [here, there] = await Promise.all([
+    git.with({ input }).ask('hash-object', '--stdin-paths'),
+    listOf(git, 'ls-tree', '-r', commit),
+  ]);
+  const hashes = new Map(there.map((entry) => [entry.slice(entry.indexOf('\t') + 1), entry.split(/[ \t]/)[2]]));
+  const own = here.split('\n');
+  return new Set(named.filter((path, index) => own[index] === hashes.get(path)));
 }
 
 async function listOf(git: GitClient, ...[command = '', ...args]: string[]): Promise<string[]> {
