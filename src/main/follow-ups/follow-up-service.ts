@@ -1,5 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { FOLLOW_UP_MAX_HORIZON_MS, FOLLOW_UP_MIN_LEAD_MS } from '../../lib/capability-docs/follow-up.ts';
+import { succeeds } from '../../lib/async/succeeds.ts';
+import { withTimeout } from '../../lib/async/timing.ts';
 import { errorText } from '../../lib/error-text.ts';
 import type { FollowUp, FollowUpAction } from '../../lib/types/follow-up.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
@@ -13,6 +15,8 @@ const MAX_DEFERRALS = 12;
 const ON_ITS_WAY_MS = 1_000;
 /** A machine that slept, or a clock that was set, delays no wake by more than this. */
 const TIMER_SLICE_MS = 60_000;
+/** The user may be asked something before a turn can begin, and other threads don't wait for the answer. */
+const LONGEST_START_MS = 10_000;
 
 type FollowUpInput = Pick<FollowUp, 'projectId' | 'threadId' | 'dueAt' | 'note' | 'prompt'>;
 
@@ -37,6 +41,8 @@ export class FollowUpService {
   readonly #log: Log;
   #timer: NodeJS.Timeout | undefined;
   #isTicking = false;
+  /** Wakes on their way: armed no more, and not left to the user. */
+  readonly #sending = new Set<FollowUp>();
   #refreshing: Promise<void> | undefined;
   #isStopped = false;
 
@@ -66,7 +72,8 @@ export class FollowUpService {
 
   /** The next one first. */
   list(): FollowUp[] {
-    return this.#store.list();
+    const sending = new Set([...this.#sending].map(({ id }) => id));
+    return this.#store.list().filter(({ id }) => !sending.has(id));
   }
 
   listForThread(threadId: string): FollowUp[] {
@@ -119,7 +126,7 @@ export class FollowUpService {
 
   /** For a thread that goes. Never rejects. */
   async cancelThread(threadId: string): Promise<void> {
-    if (this.listForThread(threadId).length === 0) return;
+    if (!this.#store.list().some((each) => each.threadId === threadId)) return;
     try {
       await this.#store.remove((each) => each.threadId === threadId);
       this.#changed();
@@ -171,7 +178,8 @@ export class FollowUpService {
     const { id, projectId, threadId, deferred } = followUp;
     const names = { projectId, threadId, followUpId: id };
     const thread = this.#with.findThread(threadId);
-    const isBusy = thread !== undefined && isThreadBusyStatus(thread.status);
+    const isWoken = [...this.#sending].some((each) => each.threadId === threadId);
+    const isBusy = thread !== undefined && (isWoken || isThreadBusyStatus(thread.status));
     if (thread?.projectId === projectId && isBusy && deferred < MAX_DEFERRALS) {
       await this.#store.change(id, (each) => ({
         ...each,
@@ -190,12 +198,15 @@ export class FollowUpService {
       obstacleOf(thread, isBusy) ?? (this.#with.isPausedRun(threadId) ? 'The assistant is paused' : undefined);
     // Before anything is sent: a wake may be left to the user, but never comes twice. Another instance, or the user, may be first.
     if (!(await this.#hold(id, obstacle ?? 'The app ended while this was sent'))) return;
-    if (obstacle === undefined) await this.#send(followUp, thread.settings ?? {});
+    if (obstacle === undefined)
+      await succeeds(withTimeout(this.#send(followUp, thread.settings ?? {}), LONGEST_START_MS, ''));
     this.#changed();
   }
 
-  async #send({ id, projectId, threadId, note, prompt }: FollowUp, settings: ThreadSettings): Promise<void> {
+  async #send(followUp: FollowUp, settings: ThreadSettings): Promise<void> {
+    const { id, projectId, threadId, note, prompt } = followUp;
     const names = { projectId, threadId, followUpId: id };
+    this.#sending.add(followUp);
     try {
       await this.#with.sendPrompt(projectId, threadId, settings, `Scheduled follow-up: ${note}\n\n${prompt}`);
       this.#log.info('Follow-up fired', names);
@@ -203,6 +214,9 @@ export class FollowUpService {
     } catch (error) {
       this.#log.error('Follow-up could not be dispatched', names, errorText(error));
       await this.#store.change(id, (each) => ({ ...each, heldFor: errorText(error) }));
+    } finally {
+      this.#sending.delete(followUp);
+      this.#changed();
     }
   }
 

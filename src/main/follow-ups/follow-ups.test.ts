@@ -20,6 +20,8 @@ let root: string;
 let threads: Record<string, Pick<Thread, 'projectId' | 'status' | 'settings' | 'archived'>>;
 let isPaused: boolean;
 let refusal: string | undefined;
+/** Threads whose agent can't begin before the user has answered. */
+let asks: Record<string, Promise<void>>;
 let sent: string[];
 const running: FollowUpService[] = [];
 
@@ -28,6 +30,7 @@ beforeEach(async () => {
   threads = Object.fromEntries(['t', 'u'].map((id) => [id, AT_REST]));
   isPaused = false;
   refusal = undefined;
+  asks = {};
   sent = [];
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
 });
@@ -44,6 +47,7 @@ function instance(name: string, isOwner: () => boolean = () => true) {
     findThread: (id) => threads[id],
     isPausedRun: () => isPaused,
     async sendPrompt(_projectId, threadId, _settings, text) {
+      await asks[threadId];
       if (refusal !== undefined) throw new Error(refusal);
       sent.push(`${name} ${threadId} ${text}`);
     },
@@ -156,6 +160,20 @@ test('a wake waits for the turn that runs, for a user who holds it back, and for
   expect(service.list()).toMatchObject([{ threadId: 't' }]);
   await pass(2 * MINUTE, () => expect(service.list()).toEqual([]));
   expect(sent).toHaveLength(2);
+});
+
+test('a wake whose agent has to ask first holds up no other thread, and does not read as left behind', async () => {
+  const { service, call } = instance('one');
+  const answer = Promise.withResolvers<void>();
+  asks = { t: answer.promise };
+  for (const threadId of ['t', 'u']) await call('schedule_followup', { ...INPUT, minutesFromNow: 1 }, threadId);
+  await pass(MINUTE, () => expect(service.list().map(({ threadId }) => threadId)).toEqual(['u']));
+  // Another one for the thread that asks comes later.
+  await service.schedule({ ...INPUT, projectId: 'p', threadId: 't', dueAt: Date.now() + MINUTE });
+  await pass(MINUTE, () => expect(sent).toEqual([expect.stringContaining('one u')]));
+  await pass(MINUTE, () => expect(service.list()).toMatchObject([{ threadId: 't', deferred: 1 }]));
+  answer.resolve();
+  await pass(0, () => expect(sent).toEqual([expect.stringContaining('one u'), expect.stringContaining('one t')]));
 });
 
 test('wakes outlive the app, and a damaged file is kept aside', async () => {
