@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import { describe, expect, onTestFinished, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { formatConversationTranscript, messagesAfterLastCompaction } from '../../../lib/conversation/history-recap.ts';
 import type { AgentMessage, ToolPart } from '../../../lib/types/agent-message.ts';
 import { isRecord } from '../../../lib/validation.ts';
@@ -20,6 +20,7 @@ import { messageFromAssistant } from './claude-messages.ts';
 import { mapClaudeModel } from './claude-models.ts';
 import { ClaudeTurn, mapClaudeCodeRecord, unreportedUsage } from './claude-stream.ts';
 import { ClaudeTranscripts } from './claude-transcripts.ts';
+import { ClaudeTurnInput } from './claude-turn-input.ts';
 import { ClaudeUsageProbes } from './claude-usage-probe.ts';
 import { aggregateModelUsage, mapAccountUsage, rateLimitWindows } from './claude-usage.ts';
 
@@ -62,6 +63,23 @@ test('what had arrived of an answer when its connection broke is told once', () 
     { part: { id: 'claude-text-msg_1-0', text: 'First.' } },
     { part: { id: 'claude-text-msg_1-1', messageID: 'msg_1', text: 'And th' } },
   ]);
+});
+
+test('what works in the background can report and ask, however long an answer takes', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const owner = { closeInput: vi.fn(), kill: vi.fn(), hasOpenCards: vi.fn(() => false) };
+  const input = new ClaudeTurnInput(new ClaudeTurn(), owner);
+  const tasks = [{ task_type: 'local_workflow' }, { task_type: 'local_bash' }];
+  input.follow({ type: 'system', subtype: 'background_tasks_changed', tasks }, []);
+  input.follow({ type: 'result' }, []);
+  expect(owner.closeInput).not.toHaveBeenCalled();
+  owner.hasOpenCards.mockReturnValue(true);
+  vi.advanceTimersByTime(8 * 3_600_000);
+  expect(owner.closeInput).not.toHaveBeenCalled();
+  owner.hasOpenCards.mockReturnValue(false);
+  vi.advanceTimersByTime(3_600_000);
+  expect(owner.closeInput).toHaveBeenCalledOnce();
 });
 
 test('an answer is held once its last text is written down', async () => {

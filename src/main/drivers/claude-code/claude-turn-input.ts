@@ -25,8 +25,10 @@ export class ClaudeTurnInput {
   readonly #waitingMessages = new Set<string>();
   /** The program tells when it takes a message up. */
   #reportsMessages = false;
-  /** All that it has running in the background are shell commands, such as a server. */
+  /** All that it has running in the background are shell commands, such as a server, */
   #runsOnlyCommands = false;
+  /** or something that reports to it and asks, as a workflow does. */
+  #runsOthers = false;
   /** Closes the input once nothing was heard for long. */
   #closeTimer: NodeJS.Timeout | undefined;
   /** Ends a process that has answered and only waits for such commands. */
@@ -49,7 +51,7 @@ export class ClaudeTurnInput {
   /** Takes in a record and what it meant. Answers whether the program has now answered all that it will. */
   follow(record: UnknownRecord, events: readonly AgentEvent[]): boolean {
     this.#trackBackgroundAgents(events);
-    this.#trackBackgroundCommands(record);
+    this.#trackBackgroundTasks(record);
     if (record['type'] !== 'result') {
       if (this.#closeTimer) this.#hold();
       if (!this.#dropsMessage(record)) return false;
@@ -64,7 +66,7 @@ export class ClaudeTurnInput {
   }
 
   #closeUnlessNeeded(): void {
-    if (this.#liveBackgroundAgents.size > 0) this.#hold();
+    if (this.#liveBackgroundAgents.size > 0 || this.#runsOthers) this.#hold();
     else if (!this.#owner.hasOpenCards() && !(this.#reportsMessages && this.#waitingMessages.size > 0)) this.#close();
   }
 
@@ -78,18 +80,21 @@ export class ClaudeTurnInput {
     if (this.#runsOnlyCommands) this.#leaveTimer = setTimeout(() => this.#owner.kill(), LEAVE_COMMANDS_MS).unref();
   }
 
-  /** Sub-agents report to their process, so it lives on until they fall silent. */
+  /** Sub-agents report to their process, so it lives on until they fall silent. What one has asked, it waits for itself. */
   #hold(): void {
     clearTimeout(this.#closeTimer);
-    this.#closeTimer = setTimeout(() => this.#owner.closeInput(), CLAUDE_ASYNC_AGENT_CLOSE_GRACE_MS).unref();
+    this.#closeTimer = setTimeout(
+      () => (this.#owner.hasOpenCards() ? this.#hold() : this.#owner.closeInput()),
+      CLAUDE_ASYNC_AGENT_CLOSE_GRACE_MS,
+    ).unref();
   }
 
-  #trackBackgroundCommands({ type, subtype, tasks }: UnknownRecord): void {
+  #trackBackgroundTasks({ type, subtype, tasks }: UnknownRecord): void {
     // A command that ended in time puts the model back to work, and its next result decides again.
     if (subtype === 'init' || type === 'stream_event' || type === 'assistant') clearTimeout(this.#leaveTimer);
     if (subtype !== 'background_tasks_changed' || !Array.isArray(tasks)) return;
-    this.#runsOnlyCommands =
-      tasks.length > 0 && tasks.every((task) => isRecord(task) && task['task_type'] === 'local_bash');
+    this.#runsOthers = !tasks.every((task) => isRecord(task) && task['task_type'] === 'local_bash');
+    this.#runsOnlyCommands = tasks.length > 0 && !this.#runsOthers;
     if (!this.#runsOnlyCommands) clearTimeout(this.#leaveTimer);
   }
 
