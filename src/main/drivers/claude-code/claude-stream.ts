@@ -399,6 +399,9 @@ function systemRecord(record: UnknownRecord, { session, turn }: ClaudeParseConte
           session.id,
         ),
       };
+    // Its steps are no part of the conversation, and still nobody may take the turn for stalled.
+    case 'task_progress':
+      return { events: [{ type: 'session.status', sessionId: session.id, status: { state: 'working' } }] };
     case 'api_retry': {
       const { error_status: status, attempt, retry_delay_ms: delay } = record;
       const issue = claudeApiRetryIssue(
