@@ -109,6 +109,13 @@ test('a sub-agent reports after the turn that started it', async () => {
   expect(claude.events.filter(({ type }) => type === 'message.completed')).toHaveLength(2);
 });
 
+test('plans nothing for a time when its process has ended', async () => {
+  const input = { delaySeconds: 60, reason: 'The build takes a while', prompt: 'Look again' };
+  model.script({ tool: 'ScheduleWakeup', input }, { text: 'I look now' });
+  expect(await claude.ask(session, 'Look after the build')).toBe('I look now');
+  expect(model.lastRequest.text).toContain('disabled for this session');
+});
+
 test('says that it waits for an overloaded service, and fails once when its sign-in is refused', async () => {
   model.script({ status: 529 }, { text: 'At last' });
   await claude.ask(session, 'Hello');

@@ -7,6 +7,8 @@ import { ASKING_SETTINGS, WITHOUT_PROJECT_FILES } from './claude-control.ts';
 import { claudeEffort } from './claude-models.ts';
 
 const READ_ONLY_TOOLS = 'Read,Glob,Grep,WebFetch,WebSearch';
+/** What they plan for later never comes, for the process ends with its turn. The app has follow-ups of its own. */
+const TOOLS_FOR_LATER = 'ScheduleWakeup,CronCreate,CronDelete,CronList';
 /** The shared names of tools as the program calls them. */
 const CLAUDE_TOOL_NAMES: Readonly<Record<string, string>> = {
   read: 'Read',
@@ -95,6 +97,8 @@ export function claudeArguments({
     ...(bypasses ? [] : [HOOK_EVENTS]),
     ...systemPromptArgs,
     ...toolArguments(allowedTools, readOnly),
+    '--disallowedTools',
+    TOOLS_FOR_LATER,
     ...(structuredOutput ? ['--json-schema', JSON.stringify(structuredOutput.schema)] : []),
     '--permission-mode',
     bypasses ? 'bypassPermissions' : 'manual',
