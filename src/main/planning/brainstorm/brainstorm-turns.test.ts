@@ -164,6 +164,17 @@ test('a stopped report leaves the thread interrupted, and one that fails says wh
   await host.abort(P, T);
   await soon(async () => expect(await status()).toBe('interrupted'));
 
+  // Nor does one begin whose session opens only after the stop.
+  driver.play(interview(1, 'Offline first.'));
+  await brainstorm.beginBrainstorm(P, T);
+  vi.spyOn(driver, 'createSession').mockImplementationOnce(async () => {
+    await host.abort(P, T);
+    return driver.createSession();
+  });
+  await reply(CREATE_DOCUMENT_ANSWER);
+  await soon(async () => expect(await status()).toBe('interrupted'));
+  expect(driver.prompts).toHaveLength(3);
+
   // Notes alone are no word for a document.
   driver.play(interview(1, 'Offline only.'), (turn) => turn.fail('The model is gone'));
   await brainstorm.beginBrainstorm(P, T);

@@ -61,6 +61,8 @@ interface Generation {
   settings: ThreadSettings;
   place: FeaturePlace;
   plan: PlannedPrototype[][];
+  /** By the user. */
+  stopped: AbortSignal;
   mayWrite: boolean;
   options: BrainstormGenerationOptions;
 }
@@ -68,13 +70,15 @@ interface Generation {
 /** Writes the content of a Brainstorm version, in a session of its own that the thread shows as one turn. */
 export class ChatEngineBrainstormGenerate extends EngineUnit {
   readonly #services: BrainstormGenerateServices;
-  /** By `projectId:threadId`. */
-  readonly #sessions = new Map<string, GenerationSession>();
+  /** By `projectId:threadId`, also while the session of a generation is yet to open. */
+  readonly #stops = new Map<string, AbortController>();
 
   constructor(host: ChatEngine, services: BrainstormGenerateServices) {
     super(host);
     this.#services = services;
-    host.threadStopped.add((projectId, threadId) => this.#sessions.get(`${projectId}:${threadId}`)?.abort());
+    host.threadStopped.add((projectId, threadId) =>
+      this.#stops.get(`${projectId}:${threadId}`)?.abort(new Error('Brainstorm research was stopped.')),
+    );
   }
 
   async generateBrainstormContent(
@@ -100,13 +104,16 @@ export class ChatEngineBrainstormGenerate extends EngineUnit {
     options: BrainstormGenerationOptions,
   ): Promise<BrainstormContent> {
     const { research, files, review } = this.#services;
+    const stop = new AbortController();
+    this.#stops.set(`${projectId}:${threadId}`, stop);
     const source = await brainstormSourceWithConversationContext(this.host, review, projectId, threadId, instructions);
     await research.begin(projectId, threadId, source);
     try {
       const { prototypes } = options;
       const plan = prototypes ? planPrototypeGeneration(prototypes.fidelity, prototypes.count) : [];
       const place = files.place(projectId, threadId);
-      const content = await this.#generate({ projectId, threadId, settings, place, plan, options }, source);
+      const request = { projectId, threadId, settings, place, plan, stopped: stop.signal, options };
+      const content = await this.#generate(request, source);
       await research.complete(projectId, threadId, content, settings);
       return content;
     } catch (error) {
@@ -117,17 +124,17 @@ export class ChatEngineBrainstormGenerate extends EngineUnit {
 
   async #generate(request: Omit<Generation, 'mayWrite'>, source: string): Promise<BrainstormContent> {
     const { research, files } = this.#services;
-    const { projectId, threadId, settings, place } = request;
-    const key = `${projectId}:${threadId}`;
+    const { projectId, threadId, settings, place, stopped } = request;
     const session = await GenerationSession.open(this.host, {
       projectId,
       threadId,
       settings,
       title: 'Brainstorm research',
     });
-    this.#sessions.set(key, session);
+    stopped.addEventListener('abort', () => void session.abort());
     research.follow(projectId, threadId, session.sessionId);
     try {
+      stopped.throwIfAborted();
       const driver = this.host.units.turns.sessionDriver(session.sessionId);
       const generation = { ...request, mayWrite: mayWriteScoped(driver) };
       const folders = ownFolders(place);
@@ -155,7 +162,7 @@ export class ChatEngineBrainstormGenerate extends EngineUnit {
       return await this.#finish(generation, generated);
     } finally {
       research.unfollow(projectId, threadId);
-      if (this.#sessions.get(key) === session) this.#sessions.delete(key);
+      this.#stops.delete(`${projectId}:${threadId}`);
       await session.dispose();
     }
   }
