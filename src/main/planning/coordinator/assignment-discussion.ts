@@ -12,6 +12,7 @@ import { parseGeneratedAssignmentContent } from '../assignments/generated-assign
 import { formatOpenAnnotations } from '../documents/annotations.ts';
 import { withReadableAnswer } from '../documents/readable-answer.ts';
 import { agentAuthor } from '../documents/authorship.ts';
+import { withUsersChanges } from '../documents/revisions.ts';
 import { turnSkill } from '../documents/turn-skill.ts';
 import { readGeneratedOutput } from '../generation/generation-session.ts';
 import type { Planning } from '../planning.ts';
@@ -70,6 +71,7 @@ export class AssignmentDiscussion implements DocumentTurnKind {
       ...(modelId && { modelId }),
     };
     this.#pending.set(sessionId, pending);
+    const revise = withUsersChanges(() => this.#services.assignments.getActive(projectId, threadId));
     await this.#host.storage.write(pathOf(pending), pending);
     return {
       prompt: {
@@ -100,7 +102,7 @@ export class AssignmentDiscussion implements DocumentTurnKind {
               // At once: the turn may break off before its end.
               this.#submitted.set(
                 sessionId,
-                await this.#drafting.persist(pending, content, agentAuthor(pending), true),
+                await revise(() => this.#drafting.persist(pending, content, agentAuthor(pending), true)),
               );
               return 'Stored. The user signs it off when this turn has ended.';
             },

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { EXAMPLE_CONTENT } from '../../../lib/planning/test-spec.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
+import type { AssignmentTask } from '../../../lib/types/planning/assignment.ts';
 import { answer, ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
 import { AUTHOR, COORDINATOR, testContent, testTask } from '../assignments/test-assignments.ts';
 import { handIn } from '../documents/test-hand-in.ts';
@@ -166,12 +167,27 @@ test('a draft that was handed in stays when the turn breaks off', async () => {
   const submit = handIn(host);
   driver.play(async (turn) => {
     turn.accept();
-    await submit(JSON.parse(graph('Totals')));
+    const draft = JSON.parse(graph('Totals'));
+    await submit(draft);
+    const change = (fields: Partial<AssignmentTask>) => {
+      const { content } = assignments.getActive(...HERE)!;
+      const tasks = content.tasks.map((task) => ({ ...task, ...fields }));
+      return assignments.saveDraft(...HERE, { ...content, tasks }, { source: 'manual', actor: 'user' });
+    };
+    // Who does it is for the user alone to say.
+    await change({ workerScope: { mode: 'dedicated' } });
+    await submit(draft);
+    await change({ prompt: 'Round them' });
+    await expect(submit(draft)).rejects.toThrow('Round them');
     await host.abort(...HERE);
   });
   await host.sendPrompt(...HERE, { harnessId: 'pi' }, 'Fix the totals');
   await soon(async () => expect(await status()).toBe('interrupted'));
-  expect(assignments.getActive(...HERE)).toMatchObject({ version: 1, status: 'draft' });
+  expect(assignments.getActive(...HERE)).toMatchObject({
+    version: 4,
+    status: 'draft',
+    content: { tasks: [{ prompt: 'Round them', workerScope: { mode: 'dedicated' } }] },
+  });
 });
 
 test('a draft that the end of the app cut short is written after the next start', async () => {

@@ -89,6 +89,25 @@ test('a document that was handed in stays when the turn breaks off', async () =>
   expect(host.engineeringLifecycle.get(P, T)).toMatchObject({ humanGate: 'prd_finalization' });
 });
 
+test('what the user notes while the agent waits for an answer is told to it before the next version', async () => {
+  const { chat, host, driver, prds, say } = await start();
+  await using _chat = chat;
+  prds.chooseEntry(P, T, 'start_prd');
+  const submit = handIn(host);
+  driver.play(answer(JSON.stringify(prd('Lists'))), async (turn) => {
+    turn.accept();
+    const { id = '' } = prds.getActive(P, T) ?? {};
+    const note = { section: PRD_SECTION_DEFINITIONS[0].id, body: 'Also for teams', author: 'user' };
+    await prds.addAnnotation(P, T, id, 1, note);
+    await expect(submit(prd('Shared lists'))).rejects.toThrow('Also for teams');
+    await submit(prd('Shared lists'));
+    answer('Changed.')(turn);
+  });
+  await say('For families.');
+  await say('Call it shared lists.');
+  expect(prds.getActive(P, T)).toMatchObject({ version: 2, content: { title: 'Shared lists' } });
+});
+
 test('a document is written in a session of its own, and mended there', async () => {
   const { chat, driver, prds, unit, thread } = await start();
   await using _chat = chat;

@@ -6,6 +6,7 @@ import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { DocumentTurn, DocumentTurnKind, StartingTurn } from '../../chat/chat-engine/workflows/document-turns.ts';
+import { withUsersChanges } from '../documents/revisions.ts';
 import { turnSkill } from '../documents/turn-skill.ts';
 import type { ChatEnginePrd } from './chat-engine-prd.ts';
 import type { PrdEngine } from './prd-engine.ts';
@@ -40,6 +41,7 @@ export class PrdTurns implements DocumentTurnKind {
       ...(modelId && { modelId }),
     });
     const context = this.#prd.documentContext(projectId, threadId);
+    const revise = withUsersChanges(() => this.#engine.getActive(projectId, threadId));
     return {
       prompt: { prdDiscussionPrompt: `${PRD_DISCUSSION_SYSTEM_PROMPT}\n\n${context}` },
       utilities: [
@@ -57,7 +59,7 @@ export class PrdTurns implements DocumentTurnKind {
               inputSchema: PRD_DOCUMENT_JSON_SCHEMA,
             },
             invoke: async (document) => {
-              await this.#prd.submitPrd(sessionId, document);
+              await revise(() => this.#prd.submitPrd(sessionId, document));
               return 'Stored. The user reviews it when this turn ends.';
             },
           },

@@ -11,6 +11,7 @@ import type { DocumentTurn, DocumentTurnKind, StartingTurn } from '../../chat/ch
 import { formatOpenAnnotations } from '../documents/annotations.ts';
 import { agentAuthor, brainstormInput } from '../documents/authorship.ts';
 import { withReadableAnswer } from '../documents/readable-answer.ts';
+import { withUsersChanges } from '../documents/revisions.ts';
 import type { RejectedAttempt } from '../generation/generate-document.ts';
 import { readGeneratedOutput } from '../generation/generation-session.ts';
 import { agreedDocuments } from './agreed-documents.ts';
@@ -60,6 +61,7 @@ export class SpecTurns implements DocumentTurnKind {
     const active = this.#services.specs.getActive(projectId, threadId);
     const documents = active ? undefined : await agreedDocuments(this.#services, thread);
     const owner = { projectId, threadId, sessionId, settings };
+    const revise = withUsersChanges(() => this.#services.specs.getActive(projectId, threadId));
     if (active)
       await authoring.writePendingSpecRevision({
         schemaVersion: 1,
@@ -77,7 +79,7 @@ export class SpecTurns implements DocumentTurnKind {
       },
       utilities: [
         engineeringSpecUtility(settings.harnessId ?? DEFAULT_AGENT_ID, projectId, threadId, (content) =>
-          this.#submit(owner, content),
+          revise(() => this.#submit(owner, content)),
         ),
       ],
     };

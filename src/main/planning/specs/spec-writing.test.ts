@@ -116,6 +116,7 @@ test('a document that was handed in waits for its user also when the turn breaks
     // The user writes in it while the agent waits for an answer.
     const { id = '' } = specs.getActive(P, T) ?? {};
     await specs.saveDraft(P, T, id, 1, { ...EXAMPLE_CONTENT, problem: 'Mine' }, 1);
+    await expect(submit(EXAMPLE_CONTENT)).rejects.toThrow('"problem":"Mine"');
     await submit(EXAMPLE_CONTENT);
     await host.abort(P, T);
   });
