@@ -8,6 +8,7 @@ import type { AuditReport, AuditReportContent } from '../../../lib/types/plannin
 import { CRASHED_TURN_MESSAGE } from '../../../lib/types/checkpoint.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import { isAuditorThread } from '../../../lib/workspace/thread-roles.ts';
+import { isUnderWay } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { takeTry } from '../../chat/chat-engine/waits/tries.ts';
 import { toTurnCheckpointSummary } from '../../database/checkpoint-summary.ts';
@@ -94,12 +95,23 @@ export class AchievementLoop {
     if (!thread) return;
     const assignment = this.#assignmentOf(projectId, threadId);
     if (assignment && assignment.status !== 'completed') return;
-    const { report, iteration } = this.#finishedRound(thread) ?? (await this.#audit(thread, assignment !== undefined));
+    const finished = this.#finishedRound(thread);
+    const begunAt = finished?.report.createdAt ?? Date.now();
+    const { report, iteration } = finished ?? (await this.#audit(thread, assignment !== undefined));
 
     // The audit may have taken long.
     const audited = await this.#looping(projectId, threadId);
     if (!audited) return;
-    if (!auditRequiresRework(report.content)) return this.#succeed(audited, iteration);
+    const { threadManager } = this.#host;
+    const hasPassed = !auditRequiresRework(report.content);
+    // What was asked for since, nobody has looked at.
+    const isOutdated = hasPassed && (await this.#hasGoneOn(audited, begunAt));
+    if (isOutdated) await threadManager.setAuditState(projectId, threadId, null);
+    // The end of that turn, or of the next after a stop, goes on from here.
+    const { status = audited.status } = threadManager.findThread(threadId) ?? {};
+    if (isUnderWay(status) || (await threadManager.wasStoppedByUser(projectId, threadId))) return;
+    if (isOutdated) return this.#step(projectId, threadId);
+    if (hasPassed) return this.#succeed(audited, iteration);
     if (iteration >= MAX_AUDITS) return this.#giveUp(audited, GAVE_UP);
     if (iteration > 1 && (await this.#isStuck(audited, report))) return this.#giveUp(audited, GOT_NOWHERE);
     await this.#rework(audited, { report, iteration });
@@ -156,6 +168,11 @@ export class AchievementLoop {
     await threadManager.setStatus(projectId, id, 'completed', { read: false });
     this.#completeStage(thread);
     this.#toast(thread, `Achievement completed after ${iteration} ${iteration === 1 ? 'audit' : 'audits'}.`, 'info');
+  }
+
+  async #hasGoneOn({ projectId, id }: Thread, since: number): Promise<boolean> {
+    const messages = await this.#host.threadManager.loadUserMessages(projectId, id);
+    return messages.some(({ createdAt }) => createdAt > since);
   }
 
   /** Whether the audit found what the one before it did, and no file has changed since. Some findings are mended without that. */

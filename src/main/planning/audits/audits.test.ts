@@ -232,6 +232,73 @@ test('an Achievement is audited and reworked until an audit passes, and the eigh
   expect([driver.prompts.length, await threads.wasStoppedByUser(...HERE)]).toEqual([10, false]);
 });
 
+test('what the user says while an Achievement is audited is audited, too, and a stop holds until their next word', async () => {
+  const driver = new ScriptedDriver();
+  await using app = await testAudits(driver);
+  const { host, reports, thread } = app;
+  const say = (text: string) => host.sendPrompt(...HERE, { ...SETTINGS, loopMode: true }, text);
+  const isMet = () =>
+    soon(async () => expect(await thread()).toMatchObject({ status: 'completed', settings: { loopMode: false } }));
+  const added = Promise.withResolvers<void>();
+  const whileAudited =
+    (meanwhile: () => Promise<unknown>, content: AuditReportContent): TurnScript =>
+    async (turn) => {
+      turn.accept();
+      await meanwhile();
+      await audit(content)(turn);
+    };
+  driver.play(
+    answer('Built.'),
+    whileAudited(() => say('Also as a table'), EXAMPLE_AUDIT),
+    async (turn) => {
+      turn.accept();
+      await added.promise;
+      answer('Added.')(turn);
+    },
+    audit(EXAMPLE_AUDIT),
+  );
+  await say('Build the export');
+  await soon(() => expect(reports()).toHaveLength(1));
+  added.resolve();
+  await soon(() => expect(reports()).toHaveLength(2));
+  await isMet();
+
+  const stopped = async () => {
+    await say('In colour');
+    await host.abort(...HERE);
+  };
+  driver.play(answer('Built.'), whileAudited(stopped, EXAMPLE_FAILED_AUDIT), (turn) => turn.accept());
+  await say('Build more');
+  await soon(() => expect(reports()).toHaveLength(3));
+  await soon(async () => expect((await thread()).auditState).toBe('report_ready'));
+  driver.play(answer('In grey.'), answer('Mended.'), audit(EXAMPLE_AUDIT));
+  await say('Rather in grey');
+  await isMet();
+  expect(driver.prompts.slice(-4).map(({ text }) => text.slice(0, 20))).toEqual([
+    'In colour',
+    expect.stringContaining('grey'),
+    expect.stringContaining('Achievement audit'),
+    expect.stringContaining('[audit-run:'),
+  ]);
+});
+
+test('an audited lead that works for its user meanwhile shows that', async () => {
+  const driver = new ScriptedDriver();
+  await using app = await testAudits(driver);
+  const completed = { ...(await app.draft(testTask('sum'))), status: 'completed' };
+  app.host.database.run('UPDATE assignment_versions SET data = ?', JSON.stringify(completed));
+  driver.play(
+    async (turn) => {
+      turn.accept();
+      await app.host.sendPrompt(...HERE, SETTINGS, 'Where is it?');
+      await audit(EXAMPLE_AUDIT)(turn);
+    },
+    (turn) => turn.accept(),
+  );
+  await app.audit.generateAssignmentAudit(...HERE, SETTINGS);
+  expect(await app.thread()).toMatchObject({ status: 'executing', auditState: 'report_ready' });
+});
+
 test.each(['accepted', 'stopped', 'left unsigned'])(
   'an Achievement is no longer about an Assignment that was %s',
   async (end) => {

@@ -5,7 +5,7 @@ import { AUDIT_SYSTEM_PROMPT, INDEPENDENT_AUDIT_SYSTEM_PROMPT } from '../../../l
 import type { AssignmentPlan } from '../../../lib/types/planning/assignment.ts';
 import type { AuditReport, AuditReportOrigin } from '../../../lib/types/planning/audit-report.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
-import { isThreadBusyStatus } from '../../../lib/workspace/thread-status.ts';
+import { isUnderWay } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
 import { assignmentAuditRepairPrompt } from '../../chat/chat-engine/pure/audit-evidence.ts';
@@ -141,7 +141,7 @@ export class ChatEngineAuditRun extends EngineUnit {
     await this.#services.assignments.auditCycle.report(projectId, coordinatorThreadId, report.id, report.version);
     await threadManager.setAuditState(projectId, plan.coordinatorThreadId, 'report_ready', report);
     await threadManager.setStatus(projectId, auditor.id, 'completed', { read: false });
-    await threadManager.setStatus(projectId, coordinatorThreadId, 'spec', { read: false });
+    await this.#awaitReview(projectId, coordinatorThreadId);
     await this.#reloadMessages(auditor);
     return { report, auditorThread: (await threadManager.getThread(projectId, auditor.id)) ?? auditor };
   }
@@ -156,7 +156,7 @@ export class ChatEngineAuditRun extends EngineUnit {
     log.info('Assignment audit failed', { projectId, assignmentId: id, error: reason });
     await assignments.auditCycle.fail(projectId, coordinatorThreadId, reason);
     await threadManager.setAuditState(projectId, coordinatorThreadId, 'offered');
-    await threadManager.setStatus(projectId, coordinatorThreadId, 'spec', { read: false });
+    await this.#awaitReview(projectId, coordinatorThreadId);
     // One that the user stopped shows that.
     if (current.auditorThreadId && !(error instanceof AuditStoppedError))
       await threadManager.setStatus(projectId, current.auditorThreadId, 'failed', { read: false, error: reason });
@@ -239,7 +239,7 @@ export class ChatEngineAuditRun extends EngineUnit {
   async #awaitReview(projectId: string, threadId: string): Promise<void> {
     const { threadManager } = this.host;
     const thread = await threadManager.getThread(projectId, threadId);
-    if (thread && !thread.settings?.loopMode && !isThreadBusyStatus(thread.status))
+    if (thread && !thread.settings?.loopMode && !isUnderWay(thread.status))
       await threadManager.setStatus(projectId, threadId, 'spec', { read: false });
   }
 

@@ -2,6 +2,7 @@ import { exportAuditReportMarkdown } from '../../../lib/planning/audit-markdown.
 import { validateAuditReportContent } from '../../../lib/planning/audit-report.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import { assertRecord } from '../../../lib/validation.ts';
+import { isUnderWay } from '../../../lib/workspace/thread-status.ts';
 import type { ThreadManager } from '../../threads/thread-manager.ts';
 import { threadIds } from '../../ipc/validation/fields.ts';
 import type { AssignmentEngine } from '../assignments/assignment-engine.ts';
@@ -34,8 +35,8 @@ export function registerAuditHandlers(channels: AuditChannels): void {
     const status = plan?.status === 'completed' ? plan.auditCycle?.status : undefined;
     if (status !== 'report_ready' && status !== 'available') return finish(...thread);
     await auditCycle.complete(...thread);
-    await threadManager.setStatus(...thread, 'completed');
-    return threadManager.setAuditState(...thread, null);
+    const lead = await threadManager.setAuditState(...thread, null);
+    return isUnderWay(lead.status) ? lead : threadManager.setStatus(...thread, 'completed');
   });
 
   ipc.handle('audit:retract', async (_event, ...ids) => {
