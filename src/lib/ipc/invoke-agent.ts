@@ -188,7 +188,9 @@ export const invokeAgentContract = {
   'agent:activateBankedReset': channel<(projectId: string, threadId: string) => AccountUsageTelemetry | null>(),
   'agent:getHarnessAuthStatus': channel<(projectId: string, harnessId: string, accountId?: string) => boolean | null>(),
   'agent:restartHarnessRuntime': channel<(harnessId: string, options?: { force?: boolean }) => HarnessRestartResult>(),
-  'agent:startAssignment': channel<(projectId: string, coordinatorThreadId: string) => AssignmentPlan>(),
+  /** `version` is the one that the user has read. */
+  'agent:startAssignment':
+    channel<(projectId: string, coordinatorThreadId: string, version?: number) => AssignmentPlan>(),
   'agent:retryAssignmentDraft': channel<(projectId: string, coordinatorThreadId: string) => AssignmentDraftAnswer>(),
   /** Ends everything that works for it. Only `agent:resumeAssignment` takes it up again. */
   'agent:stopAssignment': channel<(projectId: string, coordinatorThreadId: string) => AssignmentPlan>(),

@@ -234,7 +234,7 @@ export class PlanWork {
   }
 
   async signOff(plan: AssignmentPlan): Promise<void> {
-    const start = () => this.do((...ids) => this.#workspace.api.invoke('agent:startAssignment', ...ids));
+    const start = () => this.do((...ids) => this.#workspace.api.invoke('agent:startAssignment', ...ids, plan.version));
     const left = await this.#leftBehind(plan);
     if (left.length === 0) await start();
     else

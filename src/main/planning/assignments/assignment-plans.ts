@@ -51,9 +51,7 @@ export class AssignmentPlans {
     const current = this.requireActive(draft.projectId, draft.coordinatorThreadId);
     if (current.status !== 'draft') return current;
     if (current.version !== draft.version || current.updatedAt !== draft.updatedAt) {
-      throw invalidTransition(
-        'The Assignment was changed while it was signed off. Read it again and sign it off then.',
-      );
+      throw changedMeanwhile();
     }
     this.#transaction(() => {
       this.#repo.save(signed, signed.version);
@@ -71,6 +69,9 @@ export class AssignmentPlans {
     return plan;
   }
 }
+
+export const changedMeanwhile = () =>
+  invalidTransition('The Assignment was changed while it was signed off. Read it again and sign it off then.');
 
 export function requireTask({ content: { tasks } }: AssignmentPlan, taskId: string): AssignmentTask {
   return found(

@@ -255,6 +255,8 @@ test('a start leaves the planning session behind, and a second one the session a
 
   // It may take long to make its checkout, and the sign-off is still offered meanwhile.
   const provideOwnCheckout = vi.spyOn(assignments.tasks, 'provideOwnCheckout');
+  // Another version than the one that was read is not begun.
+  await expect(run.startAssignment(...HERE, 'user', 2)).rejects.toThrow('was changed while it was signed off');
   await Promise.all([run.startAssignment(...HERE), run.startAssignment(...HERE)]);
   expect(provideOwnCheckout).toHaveBeenCalledOnce();
   const started = await threadManager.getThread(...HERE);

@@ -18,6 +18,7 @@ import { AssignmentApiRoutes } from './api/assignment-api-routes.ts';
 import { AssignmentApiServer } from './api/assignment-api-server.ts';
 import type { AssignmentEngine } from './assignment-engine.ts';
 import type { AssignmentPartners, SpecificationReview } from './assignment-partners.ts';
+import { changedMeanwhile } from './assignment-plans.ts';
 
 export interface DesignAssignmentRequest {
   /** The model the user assigned. No other takes its place. */
@@ -126,15 +127,22 @@ export class ChatEngineAssignmentRun extends EngineUnit {
     projectId: string,
     coordinatorThreadId: string,
     origin: 'user' | 'internal' = 'user',
+    /** That the user has read. */
+    version?: number,
   ): Promise<AssignmentPlan> {
     validateEntityId(projectId, 'Project ID');
     validateEntityId(coordinatorThreadId, 'Coordinator thread ID');
     return this.#starts.run(`${projectId}:${coordinatorThreadId}`, () =>
-      this.#start(projectId, coordinatorThreadId, origin),
+      this.#start(projectId, coordinatorThreadId, origin, version),
     );
   }
 
-  async #start(projectId: string, coordinatorThreadId: string, origin: 'user' | 'internal'): Promise<AssignmentPlan> {
+  async #start(
+    projectId: string,
+    coordinatorThreadId: string,
+    origin: 'user' | 'internal',
+    version: number | undefined,
+  ): Promise<AssignmentPlan> {
     const { coordinator } = this.#partners;
     await this.ensureAssignmentApi();
     const { threadManager } = this.host;
@@ -144,6 +152,7 @@ export class ChatEngineAssignmentRun extends EngineUnit {
     const plan = this.#engine.getActive(projectId, coordinatorThreadId);
     // Signed off already, the thread's session is the one at work.
     if (plan?.status === 'draft') {
+      if (version !== undefined && plan.version !== version) throw changedMeanwhile();
       // First: where no checkout can be made, the plan stays a draft.
       const scopeBucketId = await this.#engine.tasks.provideOwnCheckout(plan, thread);
       await this.#retirePlanningSession(projectId, coordinatorThreadId);
