@@ -118,7 +118,7 @@ export class ChatEngineTemporaryChats extends EngineUnit {
   ): Promise<AgentMessage[]> {
     requireIds(projectId, threadId, chatId);
     validateMessageId(messageId);
-    const chat = this.host.state.temporaryChats.get(chatId);
+    const chat = this.#known(chatId);
     if (!chat) throw new Error(`Temporary chat not found: ${chatId}`);
     this.requireIdle(chat, projectId, threadId);
     const kept = messagesAfterDeletion(await this.loadTemporaryConversation(chatId), messageId, mode);
@@ -133,10 +133,16 @@ export class ChatEngineTemporaryChats extends EngineUnit {
     else await this.#replaceSession(chat, messages);
   }
 
-  async #replaceSession({ id }: TemporaryChat, messages: readonly AgentMessage[]): Promise<void> {
-    const destroyed = this.#destroyTemporaryChat(id);
-    this.host.state.temporaryChatDisplayMessages.set(id, displayOf(messages));
+  async #replaceSession(chat: TemporaryChat, messages: readonly AgentMessage[]): Promise<void> {
+    const destroyed = this.#destroyTemporaryChat(chat.id);
+    this.host.state.temporaryChatDisplayMessages.set(chat.id, { ...displayOf(messages), former: chat });
     await destroyed;
+  }
+
+  /** Also while it has no session, which it gets with the next prompt. */
+  #known(chatId: string): TemporaryChat | undefined {
+    const { temporaryChats, temporaryChatDisplayMessages } = this.host.state;
+    return temporaryChats.get(chatId) ?? temporaryChatDisplayMessages.get(chatId)?.former;
   }
 
   /** The conversation stays open for the next message. */
@@ -187,8 +193,8 @@ export class ChatEngineTemporaryChats extends EngineUnit {
     requireIds(projectId, threadId, chatId);
     const chosen = validateThreadSettings(settings);
     const givenTitle = title ? validateBoundedString(title, 'Thread title', 1, 240) : undefined;
-    const { state, threadManager } = this.host;
-    const chat = state.temporaryChats.get(chatId);
+    const { threadManager } = this.host;
+    const chat = this.#known(chatId);
     if (!chat) throw new Error('This side chat has expired   open a new one to continue the conversation');
     if (chat.projectId !== projectId || chat.threadId !== threadId)
       throw new Error('This side chat does not belong to the current thread');

@@ -4,6 +4,7 @@ import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import type { AgentMessage, MessageReference } from '../../../../lib/types/agent-message.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
 import { withoutTransportParts } from '../messages/chat-engine-message-merge.ts';
+import type { TemporaryChat } from './chat-engine-temporary-chats.ts';
 
 /** What the user sees of a message that they wrote in a side chat. */
 export interface TemporaryDisplayRecord {
@@ -19,6 +20,8 @@ export interface TemporaryChatDisplay {
   records: TemporaryDisplayRecord[];
   /** The conversation so far, for a session that does not hold it yet. */
   pendingContext?: string;
+  /** The chat as it was with the session that it has outlived. */
+  former?: TemporaryChat;
 }
 
 export interface UserWords {

@@ -214,7 +214,7 @@ test("a question of a side chat is the side chat's alone, and goes with its turn
 test('a side chat becomes a thread of its own', async () => {
   await using running = await start();
   const { engine, driver, chats, ask } = running;
-  driver.play(answer('Blue.'), answer('Red.'));
+  driver.play(answer('Blue.'), answer('Red.'), answer('Well.'));
   await ask('Which colour fits the ledger best?');
   engine.database.run("UPDATE threads SET scope_bucket_id = 'tree' WHERE id = 't'");
   const thread = await chats.promoteTemporaryChat(TEST_PROJECT, 't', 'side', SETTINGS, undefined, 'attached');
@@ -234,9 +234,13 @@ test('a side chat becomes a thread of its own', async () => {
     'This side chat has expired',
   );
   await ask('And now?');
-  expect(await chats.promoteTemporaryChat(TEST_PROJECT, 't', 'side', SETTINGS, 'Colours')).toMatchObject({
-    title: 'Colours',
-    titleSource: 'manual',
-    status: 'created',
-  });
+  // Its session knows what was deleted, and is gone.
+  for (const userMessageId of ['second', 'third']) await ask('Really?', { userMessageId });
+  for (const id of ['third', 'second']) await chats.deleteTemporaryMessages(TEST_PROJECT, 't', 'side', id, 'down');
+  const own = await chats.promoteTemporaryChat(TEST_PROJECT, 't', 'side', SETTINGS, 'Colours');
+  expect(own).toMatchObject({ title: 'Colours', titleSource: 'manual', status: 'created' });
+  expect(words(await engine.threadManager.loadMessageRecords(TEST_PROJECT, own.id))).toEqual([
+    'user: And now?',
+    'assistant: Red.',
+  ]);
 });
