@@ -170,7 +170,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
 
   /** Nobody has answered in time. */
   async expire(card: PendingQuestion): Promise<void> {
-    const { requestId, questions, projectId, threadId, answers: begun } = card.request;
+    const { requestId, questions, projectId, threadId } = card.request;
     const answers = unattendedAnswers(card);
     await reportAutoAnswer(this.host, {
       id: requestId,
@@ -183,12 +183,17 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     });
     if (!this.host.units.questions.isCurrent(card) || card.resolving) return;
     await this.#goOnWithout(card);
-    const text = begunInWords(questions, begun);
-    // They join what stands in the composer, as the words of another window do.
-    if (text)
-      await this.host.threadManager.setDraftState(projectId, threadId, true, JSON.stringify({ text, files: [] }), {
-        known: '',
-      });
+    await this.keepBegun(card);
+  }
+
+  /** What was begun on a card that closes without an answer joins what stands in the composer. Never rejects. */
+  async keepBegun({ request: { projectId, threadId, questions, answers } }: PendingQuestion): Promise<void> {
+    const text = begunInWords(questions, answers);
+    if (!text) return;
+    // As the words of another window do.
+    await this.host.threadManager
+      .setDraftState(projectId, threadId, true, JSON.stringify({ text, files: [] }), { known: '' })
+      .catch((error: unknown) => this.host.log.error('What was begun on a card is lost:', { threadId }, error));
   }
 
   /** The agent goes on without the user. */

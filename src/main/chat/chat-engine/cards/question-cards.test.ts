@@ -6,6 +6,9 @@ import { ScriptedDriver } from '../scripted-driver.ts';
 import { advanceClock } from '../test-clock.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { noteUserActivity } from './card-timer.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { disposeEngine } from '../lifecycle/engine-teardown.ts';
+import { onSessionError } from '../sessions/session-errors.ts';
 import { registerSession } from '../sessions/session-registry.ts';
 
 const COLOUR: AgentQuestion = {
@@ -171,6 +174,26 @@ test('what was begun on a card and not sent is no answer, and goes to the compos
       files: [],
     });
   });
+});
+
+test.for<[end: string, close: (engine: ChatEngine) => Promise<unknown>, isKept?: boolean]>([
+  ['a stop', (engine) => engine.abort(TEST_PROJECT, 't')],
+  ['a failure', async (engine) => onSessionError(engine, 's', { error: 'Gone', deferToLiveDriver: false })],
+  ['the end of the app', disposeEngine],
+  ['a move to another window', (engine) => engine.abort(TEST_PROJECT, 't', { reason: 'transfer' }), false],
+])('what was begun on a card after %s', async ([, close, isKept = true]) => {
+  await using fixture = await app();
+  const { engine, driver, questions } = fixture;
+  vi.spyOn(driver, 'abort').mockImplementation(async () => driver.emit({ type: 'session.idle', sessionId: 's' }));
+  await fixture.ask([COLOUR]);
+  await questions.updateQuestion(TEST_PROJECT, 't', '0', 0, ['The one of the door']);
+  await close(engine);
+  expect(engine.pendingQuestions.size).toBe(0);
+  await engine.threadManager.flushDraftWrites();
+  const { draftJson } = engine.threadManager.findThread('t') ?? {};
+  expect(draftJson && JSON.parse(draftJson)).toEqual(
+    isKept ? { text: 'Which colour?\nThe one of the door', files: [] } : undefined,
+  );
 });
 
 test('nobody decides for a person who is away', async () => {

@@ -113,8 +113,10 @@ function forgetWaits({ state }: ChatEngine): void {
 }
 
 /** Nobody is answered any more. */
-function forgetCards(host: ChatEngine): void {
-  const { state, pendingQuestions } = host;
+async function forgetCards(host: ChatEngine): Promise<void> {
+  const { state, pendingQuestions, units } = host;
+  const open = [...pendingQuestions.values()].filter(({ resolving }) => !resolving);
+  await Promise.all(open.map((card) => units['questions-ask'].keepBegun(card)));
   for (const decision of state.pendingImageDescriptorDecisions.values()) settleImageDescriptorDecision(host, decision);
   for (const cards of [state.pendingPermissions, pendingQuestions]) {
     for (const card of cards.values()) stopCountdown(card);

@@ -21,8 +21,10 @@ const WAIT_ENDS: Record<keyof SessionWaits, End> = {
   stepEndWaiters: ({ units }, sessionId) => units['turns-steer'].endStep(sessionId),
 };
 
-/** The session's turn is over, or stands still. */
-export function closeCards(host: ChatEngine, sessionId: string): void {
+/** The session's turn is over, or stands still. Its user keeps what they had begun to answer, unless the cards move to another instance. */
+export function closeCards(host: ChatEngine, sessionId: string, areMoving = false): void {
+  const questions = host.units['questions-ask'];
+  if (!areMoving) for (const card of questions.openQuestions(sessionId)) void questions.keepBegun(card);
   for (const end of Object.values(CARD_ENDS)) end(host, sessionId);
 }
 

@@ -82,7 +82,7 @@ export async function stopTurn(
 
   units['turns-steer'].clearHeldSteers(sessionId);
   endRequest(host, sessionId);
-  closeCards(host, sessionId);
+  closeCards(host, sessionId, !byUser);
   await units['media-visual'].abortImageDescriptorWork(sessionId, threadId);
   await Promise.all([
     // Those of a thread that moves go along.
