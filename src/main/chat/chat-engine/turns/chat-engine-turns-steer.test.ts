@@ -599,6 +599,31 @@ test('words that meet the end of a turn become the next one, and a harness that 
   expect([other.driver.prompts.length, await other.stored()]).toEqual([1, expect.arrayContaining(['m1'])]);
 });
 
+test.each(['at once', 'after a tool'])(
+  'words that came too late, %s, open a turn with what was chosen meanwhile',
+  async (when) => {
+    await using thread = await working();
+    const { engine, driver, turn } = thread;
+    const ids = [TEST_PROJECT, 't'] as const;
+    const settings = { harnessId: 'pi', permissionLevel: 'full_access' } as const;
+    await engine.threadManager.updateSettings(...ids, settings);
+    const end = when === 'at once' ? undefined : turn.tool('bash', { command: 'make' });
+    const steer = driver.steerPrompt.bind(driver);
+    driver.steerPrompt = async (...words) => {
+      await engine.threadManager.updateSettings(...ids, { ...settings, permissionLevel: 'auto_review' });
+      turn.complete(turn.say('Done.'));
+      turn.idle();
+      return steer(...words);
+    };
+    await thread.steer('And test it.', 'm1');
+    end?.('made');
+    await vi.waitFor(() => expect(driver.prompts).toHaveLength(2));
+    await thread.settled();
+    expect(driver.prompts[1]?.settings.permissionLevel).toBe('auto_review');
+    expect(engine.threadManager.findThread('t')?.settings?.permissionLevel).toBe('auto_review');
+  },
+);
+
 test('a stop that overtakes words on their way opens no turn with them', async () => {
   await using thread = await working();
   const { driver, engine } = thread;

@@ -96,7 +96,9 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     if (!thread) throw new Error(`Thread not found: ${threadId}`);
     await host.threadManager.noteTries(projectId, threadId);
     const settings = thread.settings ?? {};
-    const sendAsTurn = () => units['turns-send-prompt'].sendPrompt(projectId, threadId, chosen ?? settings, text, turn);
+    // The user may choose anew until then, and lower what the agent may do.
+    const settingsThen = () => chosen ?? host.threadManager.findThread(threadId)?.settings ?? {};
+    const sendAsTurn = () => units['turns-send-prompt'].sendPrompt(projectId, threadId, settingsThen(), text, turn);
     const record = runningTurn(host, thread.sessionId);
     // A document is being written for the thread, in another session.
     if (!record && thread.status === 'planning') return this.sendNext(projectId, threadId, text, turn);
@@ -412,13 +414,14 @@ export class ChatEngineTurnsSteer extends EngineUnit {
 
   /** The answer stands below all of them. What waited belongs to work that had begun, so a busy machine doesn't hold it back. */
   async #sendTogether(
-    thread: Thread,
+    thread: Pick<Thread, 'projectId' | 'id' | 'sessionId'>,
     messages: readonly AgentMessage[],
     sender: Pick<ChatEngine, 'sendPrompt'> = this.host.units['turns-send-prompt'],
   ): Promise<void> {
     const { host } = this;
     const { transcripts } = host.threadManager;
-    const { projectId, id, settings = {}, sessionId = '' } = thread;
+    const { projectId, id, sessionId = '' } = thread;
+    const { settings = {} } = host.threadManager.findThread(id) ?? {};
     const prompts = messages.map(promptOf);
     for (const message of messages) this.#sending.add(message.id);
     const settle = this.#open(id);
