@@ -188,6 +188,9 @@ export function createServices({
         get agentProcesses() {
           return agentProcesses;
         },
+        get checkpointManager() {
+          return checkpointManager;
+        },
       },
     });
   const threadManager = new ThreadManager(database, {

@@ -3,6 +3,8 @@ import { count } from '../../lib/count.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { ScopeBucket, ScopeTarget } from '../../lib/types/scope.ts';
 import type { ScopeConfirmationRequest, ScopeLifecycleSnapshot } from '../../lib/types/scope-worktree.ts';
+import { getScopeRootPath } from '../base/config-root.ts';
+import { gitByHand } from '../checkpoints/changes-by-hand.ts';
 import { settleThreads } from './scope-worktree/scope-threads.ts';
 import type { DestructiveScopeAction, ScopeToolCall } from './scope-tool-input.ts';
 import { requireManagedTarget, resolveCustomScope, resolveScope } from './scope-tool-references.ts';
@@ -225,7 +227,11 @@ async function inspectMerge(
     threadCount: await countThreads(host, target, mode === 'merge-delete' ? 'delete' : 'move', callerScopeId),
     facts: { dirtyFiles, unpushedCommits: 0, soleCommits: 0, hasActiveProcesses },
     async carryOut() {
-      const { merged, conflicted, upToDate } = await host.worktrees.confirmMerge(target, into, mode, confirmationId);
+      const { root } = mergeTarget;
+      const folder = isManagedScopeRoot(root) ? getScopeRootPath(projectId, root.directoryName) : host.project.path;
+      const { merged, conflicted, upToDate } = await gitByHand(host.options.checkpoints, projectId, folder, () =>
+        host.worktrees.confirmMerge(target, into, mode, confirmationId),
+      );
       if (merged && mode !== 'merge-keep') {
         host.options.onBoardChanged({
           ...target,

@@ -1,6 +1,7 @@
 import type { PermissionLevel } from '../../lib/permission-level.ts';
 import type { Project } from '../../lib/types/project.ts';
 import type { ScopeConfirmationRequest, ScopeWorktreeProgress } from '../../lib/types/scope-worktree.ts';
+import type { GitRecorder } from '../checkpoints/changes-by-hand.ts';
 import type { ScopeManager } from '../threads/scope-manager.ts';
 import type { ScopeWorktreeService } from './scope-worktree/scope-worktree-service.ts';
 import type { ScopeThreads } from './scope-worktree/scope-threads.ts';
@@ -78,6 +79,8 @@ export interface ScopeToolOptions extends ScopeToolFeatures {
   /** Whether an agent's own shell would run the command without a question. */
   runsUnasked: (command: string, projectRoot: string, mode: PermissionLevel) => boolean;
   scopeThreads: ScopeThreads;
+  /** Hears what a merge brings into a folder where turns run: none of them did that. */
+  checkpoints: GitRecorder;
   /** `summary` says in the past tense what the agent did. */
   onBoardChanged: (change: { projectId: string; scopeBucketId: string; summary: string }) => void;
   onProgress: (progress: ScopeWorktreeProgress) => void;

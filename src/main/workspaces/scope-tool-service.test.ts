@@ -20,6 +20,7 @@ async function start() {
   const state = {
     hasProcesses: false,
     unsaved: [] as string[],
+    moved: [] as string[],
     decide: async (_request: ScopeConfirmationRequest): Promise<boolean> => false,
   };
   const scopeThreads: ScopeThreads = {
@@ -59,6 +60,11 @@ async function start() {
     runsUnasked: (command, projectRoot, mode) =>
       new PermissionPolicy({ projectRoot, mode }).evaluate({ permission: 'bash', commands: [command] }).approved,
     scopeThreads,
+    checkpoints: {
+      activeTurnThreadIds: async () => new Set(['another']),
+      noteUserChanges: async (_projectId, place, paths) =>
+        void state.moved.push(...paths.map((path) => join(place, path))),
+    },
     onBoardChanged: ({ summary }) => changes.push(summary),
     onProgress() {},
     requestConfirmation: (request) => state.decide(request),
@@ -276,6 +282,7 @@ test('an agent merges the scope it works in, whose threads go with it, and keeps
   writeFileSync(join(next.path, 'draft.txt'), '');
   const kept = { ...merge, mode: 'merge-keep' };
   expect(await run(kept, context)).toMatchObject({ merged: true, notCommitted: ['untracked: draft.txt'] });
+  expect(state.moved, 'what no turn in the project has done').toEqual([join(repo, 'c.txt')]);
   expect(await run(kept, context)).toMatchObject({ upToDate: true, next: expect.stringContaining('was not merged') });
   expect(await run({ ...merge, confirm: false }, context)).toMatchObject({
     consequences: expect.arrayContaining(['1 thread and their conversations are deleted permanently.']),

@@ -11,6 +11,7 @@ import type { ScopeWorktreeProgress } from '../../../lib/types/scope-worktree.ts
 import { hasFolderHere } from '../../../lib/workspace/project-folder.ts';
 import type { Windows } from '../../../shell/index.ts';
 import { reportAutoAnswer } from '../../chat/chat-engine/cards/card-thread.ts';
+import type { GitRecorder } from '../../checkpoints/changes-by-hand.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { AgentProcessService } from '../../drivers/agent-process-service.ts';
 import { ProjectPrograms } from '../../drivers/project-programs.ts';
@@ -51,6 +52,7 @@ interface ScopeServiceOptions {
     readonly projectFilesService: ProjectFilesService;
     readonly chatEngine: ChatEngine;
     readonly agentProcesses: Pick<AgentProcessService, 'watchProcess' | 'endProcessesIn'>;
+    readonly checkpointManager: GitRecorder;
   };
 }
 
@@ -165,6 +167,10 @@ export function createScopeServices({
       runsUnasked: (command, projectRoot, mode) =>
         new PermissionPolicy({ projectRoot, mode }).evaluate({ permission: 'bash', commands: [command] }).approved,
       scopeThreads,
+      checkpoints: {
+        activeTurnThreadIds: (...place) => later.checkpointManager.activeTurnThreadIds(...place),
+        noteUserChanges: (...changes) => later.checkpointManager.noteUserChanges(...changes),
+      },
       onBoardChanged: announce,
       onProgress,
       requestConfirmation: (request) => scopeConfirmations.requestScopeConfirmation(request),
