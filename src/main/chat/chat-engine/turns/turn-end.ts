@@ -313,7 +313,7 @@ function recordUsage(
   recordSettledTurn(host, record, thread, userMessageId, messages, stopped ? undefined : issue?.message);
 }
 
-/** False when the prompt could not be sent. */
+/** False when the prompt could not be sent, and the thread has yet to rest. */
 async function continueTurn(turn: EndingTurn, { owed, tasks, correction }: FollowUp): Promise<boolean> {
   const { host, record } = turn;
   const { sessionId, projectId, threadId } = record;
@@ -336,7 +336,10 @@ async function continueTurn(turn: EndingTurn, { owed, tasks, correction }: Follo
   } catch (error) {
     host.log.error('Continuing a turn failed:', { sessionId, projectId, threadId }, error);
     state.taskReconcileTurns.delete(sessionId);
-    return false;
+    if (tasks || correction) return false;
+    // There is no answer yet, so this failure is the turn's: by it the thread waits, or has failed.
+    const { status } = host.threadManager.findThread(threadId) ?? {};
+    return status === 'working-paused' || status === 'failed';
   }
 }
 

@@ -375,6 +375,22 @@ test('a wait whose thread was stopped, or moved on, is not followed by a turn', 
   expect(done).toEqual(['interrupted', 'failed']);
 });
 
+test('a turn without an answer that can only go on once there is a connection waits for it', async () => {
+  const driver = new ScriptedDriver();
+  const works: TurnScript = (turn) => {
+    turn.accept();
+    turn.tool('bash', { command: 'make' })('made');
+    turn.idle();
+  };
+  driver.play(works, unsent('The connection to the Vantle was lost.'), answer('It is made.'));
+  await using running = await start(driver);
+  await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Make it');
+  await pass(500);
+  expect([await statusOf(running), driver.prompts.length]).toEqual(['working-paused', 2]);
+  await pass(MINUTE);
+  expect([await statusOf(running), driver.prompts.length]).toEqual(['completed', 3]);
+});
+
 test('a stop also holds when it comes just as the app goes on by itself', async () => {
   const driver = new ScriptedDriver();
   driver.play(fail('socket hang up'));
