@@ -88,7 +88,9 @@ test('an answer is held once its last text is written down', async () => {
   mkdirSync(join(folder, 'projects/p'), { recursive: true });
   const line = (type: string, id: string, text: string) =>
     JSON.stringify({ type, message: { id, content: [{ type: 'text', text }] } });
-  const written = [line('user', 'u', 'Which?'), line('assistant', 'msg_1', 'The "ash".\nIt is tall.')];
+  const question = `Which? ${'ash '.repeat(100_000)}`;
+  const queued = JSON.stringify({ type: 'queue-operation', content: question });
+  const written = [queued, line('user', 'u', question), line('assistant', 'msg_1', 'The "ash".\nIt is tall.')];
   writeFileSync(join(folder, 'projects/p/s.jsonl'), written.join('\n'));
   const transcripts = new ClaudeTranscripts({ CLAUDE_CONFIG_DIR: folder });
   const isHeld = (id: string, text: string) =>

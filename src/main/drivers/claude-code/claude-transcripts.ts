@@ -5,8 +5,9 @@ import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import { atomicWriteDurable } from '../../base/stored-files.ts';
 
 const SAFE_ID = /^[\w-]+$/;
-/** Its first message stands near the beginning. */
-const HEAD_BYTES = 256 * 1024;
+const MESSAGE = '"type":"user"';
+/** Its first message mostly stands in the first of them; what was asked with a long text stands before it as well. */
+const PIECE_BYTES = 256 * 1024;
 
 /** The program's own conversations: each under its id, in a folder named after the place it ran in. */
 export class ClaudeTranscripts {
@@ -96,8 +97,12 @@ async function holdsMessage(path: string): Promise<boolean> {
   const file = await open(path).catch(() => undefined);
   if (!file) return false;
   try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0);
-    return buffer.subarray(0, bytesRead).includes('"type":"user"');
+    const buffer = Buffer.alloc(PIECE_BYTES);
+    for (let at = 0; ; at += PIECE_BYTES - MESSAGE.length) {
+      const { bytesRead } = await file.read(buffer, 0, PIECE_BYTES, at);
+      if (buffer.subarray(0, bytesRead).includes(MESSAGE)) return true;
+      if (bytesRead < PIECE_BYTES) return false;
+    }
   } finally {
     await file.close();
   }
