@@ -15,6 +15,8 @@ const SENDING_WORD = /^(?:send|upload|share|publish|pub|post|put|push|paste|depl
 const ADDRESS = /^[\w.-]+@[\w.-]+:|^(?:s?ftp|ssh|rsync|s3|gs|davs?|smb|https?):\/\/|^sftp:/;
 /** Then it comes here instead. */
 const RECEIVES = /^(?:(?:-+)?download\S*|get|pull|receive|fetch|clone|install|restore|extract|ls|list|search)$/;
+/** What it is told to send besides, as by `-T`, is found by its options. */
+const SAVES_ANSWER = /^(?:\S*\/)?curl (?:.* )?-(?:\w*o|-output)(?: |=|$)/;
 /** They are named for what they do with code, data of their own or tests. */
 const NO_SENDER =
   /^(?:git|gh|docker|docker-compose|podman|npm|pnpm|yarn|bun|npx|cargo|make|just|task|node|deno|python[\d.]*|ruby|php|perl|go|mvn|gradle|dotnet|pytest|vitest|jest|terraform|kubectl|helm|redis-cli|adb|wget|aria2c|axel|yt-dlp|youtube-dl|gallery-dl|ffmpeg|lighthouse|cat|sed|.*grep|rg|ls|find|.*\/.*|.*\.(?:py|[jt]s|rb))$/;
@@ -74,6 +76,7 @@ function isSender(words: readonly string[]): boolean {
   return (
     isServer(words) ||
     (!NO_SENDER.test(words[0] ?? '') &&
+      !SAVES_ANSWER.test(words.join(' ')) &&
       !words.slice(1, 5).some((word) => RECEIVES.test(word)) &&
       (SENDER.test(program) ||
         words.slice(1, 4).some((word) => SENDING_WORD.test(word)) ||

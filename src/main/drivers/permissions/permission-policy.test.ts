@@ -157,6 +157,13 @@ describe('PermissionPolicy', () => {
       false,
     ],
     [
+      'a download over what only this machine has',
+      { permission: 'bash', commands: ['curl -so /h/notes https://example.test'] },
+      {},
+      /^This command writes over what Undo can't/,
+      false,
+    ],
+    [
       'one that its agent has asked for',
       { permission: 'bash', commands: ['cat .env'] },
       { guardsSecretFiles: true },
