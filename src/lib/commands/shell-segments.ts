@@ -148,6 +148,9 @@ class SegmentReader {
     const text = this.command.startsWith('<<<', this.at) ? '<<<' : character;
     HEREDOC.lastIndex = this.at;
     const [opening, dash, mark = ''] = (text === '<' && HEREDOC.exec(this.command)) || [];
+    // As in `echo a>b`. A number before it belongs to it, and `<(…)` is a word, or a part of one.
+    if ('<>'.includes(character) && !/^(?:\d*[<>]*)$/.test(this.token) && this.command.charAt(this.at + 1) !== '(')
+      this.endToken(0);
     if (opening !== undefined) this.heredocs.push({ word: mark.replace(/['"]|\\(.)/g, '$1'), tabs: dash === '-' });
     this.token += opening?.replace(/\s/g, '') ?? text;
     this.at += (opening ?? text).length;

@@ -258,13 +258,10 @@ export function writtenFiles(tokens: readonly string[], { appends = true } = {})
   return tokens.flatMap((token, index) => {
     const [, added, inline] = /^(?:\d*|&)>(>?)([^>]*)$/s.exec(token) ?? [];
     const next = tokens[index + 1] ?? '';
-    return inline === undefined || inline.startsWith('&') || (added && !appends)
-      ? []
-      : inline !== ''
-        ? [inline]
-        : /[<>]/.test(next)
-          ? []
-          : [next];
+    if (inline === undefined || inline.startsWith('&') || (added && !appends)) return [];
+    if (inline === '' && /[<>]/.test(next)) return [];
+    // The bracket of a subshell ends there with it.
+    return [(inline || next).replace(/^([^()]+)\)+$/, '$1')];
   });
 }
 

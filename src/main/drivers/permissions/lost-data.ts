@@ -2,7 +2,7 @@ import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-
 import { RUNS_LANGUAGE } from './command-patterns.ts';
 
 const DATABASE_PROGRAM =
-  /^(?:.*[/:])?(?:\w+sql|(?:pg|my|lite|mssql-|redis-|valkey-)cli|iredis|turso|mariadb|sqlite3?|sqlcmd|sqlplus|duckdb|mongo(?:sh)?|cqlsh|cypher-shell|clickhouse(?:-client)?|cockroach|snowsql|beeline|hive|trino|presto|impala-shell|bq)$/;
+  /^(?:.*[/:(])?(?:\w+sql|(?:pg|my|lite|mssql-|redis-|valkey-)cli|iredis|turso|mariadb|sqlite3?|sqlcmd|sqlplus|duckdb|mongo(?:sh)?|cqlsh|cypher-shell|clickhouse(?:-client)?|cockroach|snowsql|beeline|hive|trino|presto|impala-shell|bq)$/;
 /** Whatever program hands the statement on, as in `wrangler d1 execute shop --command "…"`. */
 const GIVEN_STATEMENT =
   /(?:(?<=\s)--?(?:sql|command|query(?:-string)?|statement|execute)(?:=|\s+)|<<<\s{0,9})["']?[^"']{0,400}\b(?:delete\s+from|truncate\s+\w|drop\s+(?:table|database|schema|column))\b/i;
