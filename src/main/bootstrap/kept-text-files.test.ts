@@ -41,6 +41,22 @@ test('texts outlive the app until they are needed no longer, also beside a damag
   expect([await after.read(), readdirSync(folder)]).toEqual([{}, ['damaged.json']]);
 });
 
+test('what was typed in the window of an instance that is gone is shown in the next one, beside what stands there', async () => {
+  using root = mkdtempDisposableSync(join(tmpdir(), 'reroruv-kept-'));
+  const [own = '', live = '', ended = ''] = ['own', 'live', 'ended'].map((name) => join(root.path, name));
+  for (const profile of [own, live, ended]) {
+    const files = new KeptTextFiles(profile, toasts);
+    files.keep({ both: profile, [`only ${profile}`]: 'Words' });
+    await files.flush();
+  }
+  const next = new KeptTextFiles(own, toasts, [own, live, ended], () => [ended]);
+  const mine = { both: own, [`only ${own}`]: 'Words' };
+  expect(await next.read()).toEqual({ ...mine, [`only ${ended}`]: 'Words' });
+  expect(await new KeptTextFiles(ended, toasts).read()).toEqual({ both: ended });
+  next.keep({ [`only ${ended}`]: null });
+  expect(await next.read()).toEqual(mine);
+});
+
 test('texts that can’t be written are told of once, stay known, and are written as soon as they can be', async () => {
   using root = mkdtempDisposableSync(join(tmpdir(), 'reroruv-kept-'));
   const folder = join(root.path, 'kept-texts');

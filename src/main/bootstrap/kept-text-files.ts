@@ -1,12 +1,13 @@
 import { createHash } from 'node:crypto';
 import { readdir, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { APP_NAME } from '../../lib/brand.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { isTypedFor, unsavedPathsFor } from '../../lib/workspace/typed-for.ts';
 import { Logger } from '../base/logger.ts';
+import { moveToNew } from '../base/replace-file.ts';
 import { atomicWriteDurable, ensureDir, readJson } from '../base/stored-files.ts';
 import type { AppToasts } from '../system/app-toasts.ts';
 
@@ -26,6 +27,7 @@ const folderIn = (profile: string): string => join(profile, 'kept-texts');
 export class KeptTextFiles {
   readonly #folder: string;
   readonly #everywhere: readonly string[];
+  readonly #ended: () => readonly string[];
   readonly #toasts: AppToasts;
   /** Not written yet, be it for a moment or because the disk takes nothing. */
   readonly #changes = new Map<string, string | null>();
@@ -34,9 +36,15 @@ export class KeptTextFiles {
   readonly #gone = new Set<string>();
   readonly #turns = new KeyedQueue();
 
-  /** `others`: the profiles of other instances. */
-  constructor(profile: string, toasts: AppToasts, others: readonly string[] = []) {
+  /** `others`: the profiles of other instances. `ended`: of those that are gone, and whose texts are shown here from now on. */
+  constructor(
+    profile: string,
+    toasts: AppToasts,
+    others: readonly string[] = [],
+    ended: () => readonly string[] = () => [],
+  ) {
     this.#folder = folderIn(profile);
+    this.#ended = ended;
     this.#toasts = toasts;
     this.#everywhere = [...new Set([profile, ...others])].map(folderIn);
   }
@@ -67,6 +75,7 @@ export class KeptTextFiles {
 
   readonly read = (): Promise<Record<string, string>> =>
     this.#turns.run('', async () => {
+      await this.#takeOver();
       const written = (await readTexts([this.#folder])).map(({ key, text }) => [key, text] as const);
       const now = new Map<string, string | null>([...written, ...this.#changes]);
       return Object.fromEntries([...now].flatMap(([key, text]) => (text === null ? [] : [[key, text]])));
@@ -80,6 +89,14 @@ export class KeptTextFiles {
   };
 
   readonly flush = (): Promise<void> => this.#turns.run('', () => this.#write());
+
+  /** Their own windows may never open again. What was typed for the same thing here stays; both have one name for it. */
+  async #takeOver(): Promise<void> {
+    for (const { path } of await readTexts(this.#ended().map(folderIn)))
+      await ensureDir(this.#folder)
+        .then(() => moveToNew(path, join(this.#folder, basename(path))))
+        .catch((error: unknown) => Logger.info('What was typed in another window stays there', { path }, error));
+  }
 
   /** On a slow disk the newest text takes the place of those that wait. */
   async #write(): Promise<void> {

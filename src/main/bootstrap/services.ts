@@ -46,7 +46,7 @@ import { StorageEngine } from '../storage/storage-engine.ts';
 import { AppToasts } from '../system/app-toasts.ts';
 import { createBackgroundIo } from '../system/background-io.ts';
 import type { ConnectivityService } from '../system/connectivity-service.ts';
-import { allProfiles } from '../instances/extra-instances.ts';
+import { allProfiles, endedProfiles, instanceSlot } from '../instances/extra-instances.ts';
 import type { InstanceRegistry } from '../instances/instance-registry.ts';
 import { INSTALLED_FILE } from '../base/installed-file.ts';
 import { Logger } from '../base/logger.ts';
@@ -379,7 +379,9 @@ export function createServices({
   ipc.handle('network:restored', () => recovery.connectivity.signal('The page is online'));
   ipc.handle('network:lost', () => recovery.connectivity.signal('The page is offline'));
   const toasts = new AppToasts(shell.windows);
-  const keptTexts = new KeptTextFiles(shell.app.paths.profile, toasts, allProfiles(root));
+  const keptTexts = new KeptTextFiles(shell.app.paths.profile, toasts, allProfiles(root), () =>
+    instanceSlot() === undefined ? endedProfiles(root, instances) : [],
+  );
   ipc.handle('app:getKeptTexts', keptTexts.read);
   ipc.on('app:keepTexts', (_event, changes) => keptTexts.keep(changes));
   scopeTool.connect({ unsavedFilesOf: keptTexts.unsavedFilesOf });

@@ -52,6 +52,12 @@ export const allProfiles = (root: string): string[] => [
   ...Array.from({ length: MAX_EXTRA_INSTANCES }, (_, index) => slotProfile(root, index + 1)),
 ];
 
+/** Of the extra instances that are gone. */
+export const endedProfiles = (root: string, instances: ExtraInstancesOptions['instances']): string[] =>
+  Array.from({ length: MAX_EXTRA_INSTANCES }, (_, index) => index + 1)
+    .filter((slot) => !isTaken(pidFile(root, slot), instances))
+    .map((slot) => slotProfile(root, slot));
+
 /** Called by the instance that runs in the slot. */
 export function occupySlot(root: string, slot: number, log: Log = Logger): void {
   try {
@@ -130,7 +136,7 @@ export class ExtraInstances {
   #reserveSlot(): number | undefined {
     for (let slot = 1; slot <= MAX_EXTRA_INSTANCES; slot += 1) {
       const path = pidFile(this.#with.root, slot);
-      if (this.#isTaken(path)) continue;
+      if (isTaken(path, this.#with.instances)) continue;
       rmSync(path, { force: true });
       try {
         writeFileSync(path, String(process.pid), { mode: 0o600, flag: 'wx' });
@@ -142,20 +148,20 @@ export class ExtraInstances {
     return undefined;
   }
 
-  /** The number of a process that is long gone may belong to any program by now. */
-  #isTaken(path: string): boolean {
-    try {
-      const pid = Number(readFileSync(path, 'utf8'));
-      if (!Number.isInteger(pid) || pid <= 0 || !processExists(pid)) return false;
-      return this.#with.instances.isRunOwnerAlive(pid) || Date.now() - statSync(path).mtimeMs < START_LIMIT_MS;
-    } catch {
-      return false;
-    }
-  }
-
   #failed(slot: number | undefined, error: unknown): NewInstanceResult {
     if (slot !== undefined) rmSync(pidFile(this.#with.root, slot), { force: true });
     return { ok: false, reason: 'spawn', detail: errorText(error) };
+  }
+}
+
+/** The number of a process that is long gone may belong to any program by now. */
+function isTaken(path: string, instances: ExtraInstancesOptions['instances']): boolean {
+  try {
+    const pid = Number(readFileSync(path, 'utf8'));
+    if (!Number.isInteger(pid) || pid <= 0 || !processExists(pid)) return false;
+    return instances.isRunOwnerAlive(pid) || Date.now() - statSync(path).mtimeMs < START_LIMIT_MS;
+  } catch {
+    return false;
   }
 }
 
