@@ -140,6 +140,16 @@ test('where no panel shows the icon, the notice is the way back', async () => {
   service.stop();
 });
 
+test('an extra instance goes on without its window only behind an icon: the next start shows another one', async () => {
+  const parks = [];
+  for (const panel of [true, false]) {
+    const { service } = await setUp({ mode: 'always', panel, isExtra: true });
+    parks.push(service.shouldPark());
+    service.stop();
+  }
+  expect(parks).toEqual([true, false]);
+});
+
 test('a desktop that does not answer a notice keeps no window open', async () => {
   const { service, window } = await setUp({ notifications: { show: () => new Promise(() => {}) } });
   void service.park();

@@ -42,6 +42,8 @@ export interface BackgroundCollaborators {
   trayArt: string;
   /** This launch never shows an icon. */
   optedOut?: boolean;
+  /** Whoever starts the app again gets to another instance. */
+  isExtra?: boolean;
   notifications: Notifications;
   instances: BackgroundInstances;
   openWindow(): void;
@@ -145,7 +147,7 @@ export class BackgroundLifecycleService {
    */
   shouldPark(): boolean {
     if (this.#stopped || !this.backgroundEnabled) return false;
-    return this.#config.backgroundMode === 'always' || (this.#tray?.isShown() ?? false);
+    return (this.#config.backgroundMode === 'always' && !this.#with.isExtra) || (this.#tray?.isShown() ?? false);
   }
 
   /** Takes the window away and lets the work go on. */

@@ -11,7 +11,7 @@ import { createNotifications } from '../../shell/notifications.ts';
 import type { SessionBus } from '../../shell/session-bus.ts';
 import { createTray } from '../../shell/tray.ts';
 import { isUnpackagedLaunch } from '../base/config-root.ts';
-import { ExtraInstances } from '../instances/extra-instances.ts';
+import { ExtraInstances, instanceSlot } from '../instances/extra-instances.ts';
 import { AppToasts } from '../system/app-toasts.ts';
 import { Logger } from '../base/logger.ts';
 import { flushOpenedPathsToRenderer } from '../workspaces/opened-paths.ts';
@@ -187,6 +187,7 @@ export function createDesktopLife({
     windows,
     instances,
     optedOut: probe,
+    isExtra: instanceSlot() !== undefined,
     createTray: (options) => createTray(sessionBus, options),
     trayArt: join(programRoot, 'out/renderer/tray'),
     notifications: createNotifications(sessionBus, { appName: APP_NAME, desktopEntry: APP_SLUG }),
