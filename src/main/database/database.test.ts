@@ -206,7 +206,7 @@ it('does each piece of periodic maintenance once in its time, whoever asks', () 
     'backup',
     'checkpoint',
     'retention',
-    'fts',
+    'execute',
     undefined,
   ]);
   // A backup that was not made, or whose time a clock has noted that has been set back since, is due again.

@@ -1,6 +1,10 @@
 import type { DatabaseSync } from 'node:sqlite';
 import type { WorkerRequest } from './worker-protocol.ts';
 
+/** Has the parts of the search tables merged step by step, between what others write. */
+const MERGE_SEARCH_TABLES_SQL =
+  "INSERT OR REPLACE INTO maintenance_meta (key, value) VALUES ('deleted_words', 'indexed')";
+
 const HOUR_MS = 3_600_000;
 const BACKUP_EVERY_MS = 24 * HOUR_MS;
 
@@ -13,7 +17,8 @@ interface Task {
 const TASKS: Task[] = [
   { name: 'checkpoint', everyMs: HOUR_MS, request: { kind: 'checkpoint', mode: 'passive' } },
   { name: 'retention', everyMs: 24 * HOUR_MS, request: { kind: 'retention' } },
-  { name: 'fts', everyMs: 7 * 24 * HOUR_MS, request: { kind: 'fts', action: 'optimize' } },
+  // In one go it would keep everybody from writing, for many seconds where the file is large.
+  { name: 'fts', everyMs: 7 * 24 * HOUR_MS, request: { kind: 'execute', sql: MERGE_SEARCH_TABLES_SQL, params: [] } },
 ];
 
 /** The first task that is due, noted as run at once: all running instances share these notes, and one of them does the work. */
