@@ -18,7 +18,7 @@ test.each(['asynchronous', 'synchronous'])(
   'a marker written by the %s road is read, judged and consumed by the next start',
   async (road) => {
     const root = newRoot();
-    vi.useFakeTimers({ toFake: ['Date'], now: 10 });
+    vi.useFakeTimers({ toFake: ['Date', 'performance'], now: 10 });
     onTestFinished(() => void vi.useRealTimers());
     const stopping = new CleanShutdownStore(root);
     vi.setSystemTime(30);
@@ -38,6 +38,21 @@ test.each(['asynchronous', 'synchronous'])(
     });
   },
 );
+
+test('a turn that began after the clock was set back was stopped on purpose, too', async () => {
+  const root = newRoot();
+  vi.useFakeTimers({ toFake: ['Date', 'performance'], now: 9_000_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  const store = new CleanShutdownStore(root);
+  vi.setSystemTime(1_800_000);
+  vi.advanceTimersByTime(60_000);
+  const begunAt = Date.now();
+  vi.advanceTimersByTime(60_000);
+  await store.record(41);
+  const next = new CleanShutdownStore(root);
+  await next.load();
+  expect(next.isDeliberateStop(41, begunAt)).toBe(true);
+});
 
 test('instances that close together are all remembered, and one that closed long before is not', async () => {
   const root = newRoot('{"version":1,"marker":{"pid":40,"at":5}}');

@@ -24,6 +24,7 @@ export class CleanShutdownStore {
   readonly #root: string;
   readonly #path: string;
   readonly #from = Date.now();
+  readonly #began = performance.now();
   /** The latest first. */
   #markers: readonly CleanShutdownMarker[] = [];
   #loaded = false;
@@ -100,10 +101,12 @@ export class CleanShutdownStore {
 
   #hold(pid: number, stored: readonly CleanShutdownMarker[]): readonly CleanShutdownMarker[] {
     const at = Date.now();
+    // Where the clock was set back since, turns that began later are dated before that start.
+    const from = Math.min(this.#from, at - (performance.now() - this.#began));
     this.#loaded = true;
     this.#recorded = true;
     this.#markers = [
-      { pid, at, from: this.#from },
+      { pid, at, from },
       ...stored.filter((other) => other.pid !== pid && at - other.at < CLOSED_TOGETHER_MS),
     ];
     return this.#markers;
