@@ -81,36 +81,40 @@ test('without a writable data folder the app names the folder', async () => {
   expect(readFileSync(home.configRoot, 'utf8')).toBe('');
 });
 
-test('a damaged database is replaced by its backup, and kept', async () => {
-  using home = new TestHome();
-  const folder = home.makeFolder('ledger-api');
-  const database = join(home.configRoot, 'reroruv.db');
-  {
-    await using app = await RunningApp.start(home, { dialogAnswers: [[folder]] });
-    await writeDraft(app.page);
-    expect(await app.stop()).toBe(0);
-  }
-  const backups = join(home.configRoot, 'backups');
-  mkdirSync(backups, { recursive: true });
-  {
-    using source = new DatabaseSync(database);
-    source.exec(`VACUUM INTO '${join(backups, 'reroruv-1766700000000.db')}'`);
-  }
-  writeFileSync(join(backups, 'reroruv-1766800000000.db'), 'a backup that was cut off');
-  const damaged = 'This is no database any more. '.repeat(500);
-  writeFileSync(database, damaged);
+test.each(['damaged', 'missing'])(
+  'a %s database is replaced by its backup, and what was there is kept',
+  async (state) => {
+    using home = new TestHome();
+    const folder = home.makeFolder('ledger-api');
+    const database = join(home.configRoot, 'reroruv.db');
+    {
+      await using app = await RunningApp.start(home, { dialogAnswers: [[folder]] });
+      await writeDraft(app.page);
+      expect(await app.stop()).toBe(0);
+    }
+    const backups = join(home.configRoot, 'backups');
+    mkdirSync(backups, { recursive: true });
+    {
+      using source = new DatabaseSync(database);
+      source.exec(`VACUUM INTO '${join(backups, 'reroruv-1766700000000.db')}'`);
+    }
+    writeFileSync(join(backups, 'reroruv-1766800000000.db'), 'a backup that was cut off');
+    const damaged = 'This is no database any more. '.repeat(500);
+    if (state === 'missing') rmSync(database);
+    else writeFileSync(database, damaged);
 
-  const { code, said } = await failingStart(home, { dialogAnswers: [0] });
-  await expect.poll(said).toContain('The database of Reroruv is damaged.\nThe newest backup is of Dec 25, 2025');
-  expect(code).toBe(0);
-  // The app starts again by itself.
-  const { browser, page } = await openWindow(home);
-  await draftIn(page).toBe(DRAFT);
-  await browser.close();
-  expect(globSync(join(home.configRoot, 'damaged/*/reroruv.db')).map((path) => readFileSync(path, 'utf8'))).toEqual([
-    damaged,
-  ]);
-});
+    const { code, said } = await failingStart(home, { dialogAnswers: [0] });
+    await expect.poll(said).toContain(`The database of Reroruv is ${state}.\nThe newest backup is of Dec 25, 2025`);
+    expect(code).toBe(0);
+    // The app starts again by itself.
+    const { browser, page } = await openWindow(home);
+    await draftIn(page).toBe(DRAFT);
+    await browser.close();
+    expect(globSync(join(home.configRoot, 'damaged/*/reroruv.db')).map((path) => readFileSync(path, 'utf8'))).toEqual(
+      state === 'missing' ? [] : [damaged],
+    );
+  },
+);
 
 /** Overwrites the first page of a table or an index. */
 function damagePage(database: string, name: string): void {

@@ -329,7 +329,7 @@ export class Database implements StatementExecutor {
 
   #openWithSchema(): LedgerStep[] {
     try {
-      this.#refuseEmptiedFile();
+      this.#refuseLostContent();
       this.#connection.open();
       const { ledgerMigrations } = applyDatabaseSchema(this.#connection.raw(), {
         logger: this.#logger,
@@ -343,14 +343,11 @@ export class Database implements StatementExecutor {
     }
   }
 
-  /** An empty file would pass for a new database, but one with backups has lost its content. */
-  #refuseEmptiedFile(): void {
-    if (
-      statSync(this.#path, { throwIfNoEntry: false })?.size !== 0 ||
-      listBackups(this.#maintenance.backupDirectory()).length === 0
-    )
-      return;
-    throw new DamagedDatabaseError('the file is empty');
+  /** Without its content it would pass for a new database, and the backups that are made from then on would take the place of the good ones. */
+  #refuseLostContent(): void {
+    const size = statSync(this.#path, { throwIfNoEntry: false })?.size;
+    if (size || listBackups(this.#maintenance.backupDirectory()).length === 0) return;
+    throw new DamagedDatabaseError(size === undefined ? 'the file is missing' : 'the file is empty');
   }
 
   /** Search indexes are built anew without a question; for anything else a person chooses the way out. */

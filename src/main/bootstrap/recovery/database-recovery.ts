@@ -51,7 +51,7 @@ export async function rescueDatabase(databasePath: string): Promise<RescuedDatab
   }
 }
 
-/** Puts a copy of the source in the database's place, or leaves that to a new one. The damaged files are kept. */
+/** Puts a copy of the source in the database's place, or leaves that to a new one. The damaged files are kept, where there are any. */
 export async function replaceDatabase(databasePath: string, source: string | undefined): Promise<void> {
   const copy = copyOf(databasePath);
   if (source !== undefined && source !== copy) await copyFile(source, copy);
@@ -62,12 +62,14 @@ export async function replaceDatabase(databasePath: string, source: string | und
     await rename(databasePath + ending, asideOf(databasePath + ending)).catch(onErrorCode('ENOENT', undefined));
   }
   if (source === undefined) {
-    await rename(databasePath, asideOf(databasePath));
+    // Beside backups, the next start would miss the database.
+    for (const path of [databasePath, join(dirname(databasePath), 'backups')])
+      await rename(path, asideOf(path)).catch(onErrorCode('ENOENT', undefined));
     return;
   }
   // The place is never empty: a start in that moment would begin with a new database.
-  await link(databasePath, asideOf(databasePath)).catch(() =>
-    copyFile(databasePath, asideOf(databasePath), constants.COPYFILE_EXCL),
-  );
+  await link(databasePath, asideOf(databasePath))
+    .catch(() => copyFile(databasePath, asideOf(databasePath), constants.COPYFILE_EXCL))
+    .catch(onErrorCode('ENOENT', undefined));
   await rename(copy, databasePath);
 }

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { mkdir, rename } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { APP_NAME } from '../../../lib/brand.ts';
@@ -88,10 +89,11 @@ async function describeDamage({ databasePath, database, instances }: FailedStore
   }
   await database.close();
   const name = basename(databasePath);
+  const isMissing = !existsSync(databasePath);
   const repairWith = (label: string, source: string | undefined, detail: string): FatalProblem => ({
-    message: DAMAGED,
+    message: isMissing ? `The database of ${APP_NAME} is missing.` : DAMAGED,
     noUpdateHelps: true,
-    detail: `${detail} The damaged ${name} is kept in ${dirname(databasePath)}/damaged.`,
+    detail: isMissing ? detail : `${detail} The damaged ${name} is kept in ${dirname(databasePath)}/damaged.`,
     repair: {
       label,
       async run() {
@@ -110,10 +112,15 @@ async function describeDamage({ databasePath, database, instances }: FailedStore
     );
   const backup = findNewestWholeBackup(databasePath);
   if (backup) {
-    const otherRepair = rescued && repairWith('Keep what is left', rescued.path, '').repair;
-    const choice = otherRepair
-      ? ` "${otherRepair.label}" goes on with all that can still be read instead, and only the rest is missing.`
-      : '';
+    // Somebody may have deleted it to begin again.
+    const otherRepair = rescued
+      ? repairWith('Keep what is left', rescued.path, '').repair
+      : isMissing && repairWith('Start anew', undefined, '').repair;
+    const choice = rescued
+      ? ' "Keep what is left" goes on with all that can still be read instead, and only the rest is missing.'
+      : isMissing
+        ? ` "Start anew" begins with an empty one, and keeps the backups in ${dirname(databasePath)}/damaged.`
+        : '';
     const restored = repairWith(
       'Restore backup',
       backup.path,
