@@ -65,6 +65,14 @@ test('what had arrived of an answer when its connection broke is told once', () 
   ]);
 });
 
+test('a turn is at work as long as a sub-agent takes steps', () => {
+  const session = { id: 's', title: '', projectPathHash: '', messages: [], createdAt: 0, updatedAt: 0 };
+  const context = { session, sessionId: 's', projectPath: '/p', turn: new ClaudeTurn() };
+  expect(mapClaudeCodeRecord({ type: 'system', subtype: 'task_progress' }, context)?.events).toEqual([
+    { type: 'session.status', sessionId: 's', status: { state: 'working' } },
+  ]);
+});
+
 test('what works in the background can report and ask, however long an answer takes', () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

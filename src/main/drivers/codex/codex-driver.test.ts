@@ -227,6 +227,24 @@ test('a turn that begins with a compaction does not count the turn before again'
   expect(spentIn('second', compacted)).toBe(300_000);
 });
 
+test('a turn is at work as long as an agent is that it started', () => {
+  const driver = new TestDriver();
+  const emit = vi.fn();
+  const notifications = new CodexNotifications(driver, { emit, applyEventToSession() {} } as unknown as CodexBaseHost);
+  const host = {} as AppServerHost;
+  driver.activeTurns.set('s', runningTurn(host, 't'));
+  const step = () => notifications.handle(host, 'item/started', { threadId: 'child', turnId: 'c', item: {} });
+  step();
+  expect(emit).not.toHaveBeenCalled();
+  notifications.handle(host, 'turn/started', { threadId: 'child', turn: { id: 'c', rootTurnId: 't' } });
+  step();
+  expect(emit).toHaveBeenCalledExactlyOnceWith({
+    type: 'session.status',
+    sessionId: 's',
+    status: { state: 'working' },
+  });
+});
+
 test('an answer that comes as the turn ends is not lost', async () => {
   const driver = new TestDriver();
   const host = {} as AppServerHost;

@@ -42,13 +42,20 @@ export class CodexNotifications {
     if (!active) {
       units.turns.noteChildTurn(host, method, params);
       units.turns.reportBetweenTurnCompaction(method, params);
+      // The steps of an agent that a turn started are no part of the conversation, and still the turn isn't stalled.
+      const owner = /^item\/(?:started|completed)$/.test(method) && units.turns.activeTurnForRequest(params, host);
+      if (owner && !owner.isWaiting) this.#reportWork(owner);
       return;
     }
     if (active.isWaiting && isCodexRetryRecoveryActivity(method)) {
       active.isWaiting = false;
-      this.#emit(active, { type: 'session.status', sessionId: active.session.id, status: { state: 'working' } });
+      this.#reportWork(active);
     }
     if (!isRepeated) this.#handleTurn(active, method, params);
+  }
+
+  #reportWork(active: ActiveAppServerTurn): void {
+    this.#emit(active, { type: 'session.status', sessionId: active.session.id, status: { state: 'working' } });
   }
 
   /** Codex tells the figures of the last request again when it loads or compacts a conversation; its total stays the same. */
