@@ -169,18 +169,25 @@ test('the fallback is tried first, then the user chooses once for all images', a
   await reply(card.id, 'ignore');
 });
 
-test('who goes on without descriptions is not asked again, and a model that sees after all gets the images from then on', async () => {
+test('who goes on without descriptions is not asked again, and a model that sees after all is told nothing in their place', async () => {
   await using running = await start();
   const { engine, eyes, worker, reply } = running;
-  eyes.play(fail, fail);
-  const sent = running.say();
-  const { id } = await running.card();
-  await reply(id, 'false_positive');
-  await sent;
+  eyes.play(fail, fail, fail, fail);
+  const answerWith = async (action: string) => {
+    const sent = running.say();
+    await reply((await running.card()).id, action);
+    await sent;
+  };
+  await answerWith('ignore');
   expect(worker.prompts[0]?.text).toMatch(
     /You chose to continue\. [^]*You chose to continue without descriptions for this request\./,
   );
   expect(running.cards()).toHaveLength(1);
+  await vi.waitFor(() => expect(engine.threadManager.findThread('t')?.status).toBe('completed'));
+
+  running.events.length = 0;
+  await answerWith('false_positive');
+  expect(worker.prompts[1]).toMatchObject({ text: 'What is this?', attachments: running.images });
   expect(await engine.units['runtime-agents'].modelLacksVision(TEST_PROJECT, BLIND)).toBe(false);
 });
 

@@ -462,8 +462,11 @@ export async function describeImages(
   sessionId: string,
 ): Promise<ImagesInWords> {
   const images = attachments.filter((each) => each.mime.startsWith('image/') && !described.includes(each));
-  if (images.length === 0 || !(await host.units['runtime-agents'].modelLacksVision(projectId, settings))) return {};
+  const isBlind = () => host.units['runtime-agents'].modelLacksVision(projectId, settings);
+  if (images.length === 0 || !(await isBlind())) return {};
   const evidence = await describePromptAttachments(host, images, { projectId, threadId, projectPath, sessionId });
+  // The user may have said on a card that it does see them.
+  if (!(await isBlind())) return {};
   return evidence ? { evidence } : { note: BLIND_MODEL_NOTE };
 }
 
