@@ -769,6 +769,19 @@ describe('cards', () => {
     ]);
   });
 
+  test('leave what was being written to them in the composer as they go', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await open(page, 'Drop the legacy');
+    await page.getByRole('button', { name: 'Say what to do instead' }).click();
+    await page.keyboard.type('Keep the volumes');
+    await page.evaluate(() => {
+      const [{ id: requestId, sessionId } = { id: '', sessionId: '' }] = standIn.world.permissions['drop'] ?? [];
+      standIn.world.permissions['drop'] = [];
+      standIn.emit('agent:event', { type: 'permission.replied', sessionId, requestId, reply: 'reject' });
+    });
+    await soon(() => message(page).inputValue()).toBe('Keep the volumes');
+  });
+
   test('take no press that was meant for the one before', async () => {
     const page = await host.open({ scenario: 'busy' });
     await page.evaluate(() => {

@@ -5,6 +5,7 @@ import {
 } from '../../lib/gateway/utility-suggestion.ts';
 import { CardFrame } from '../cards/card-frame.tsx';
 import { Deadline } from '../cards/deadline.tsx';
+import { insteadKey } from '../cards/left-words.ts';
 import type { CardProps } from '../feature.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { useUnsaved } from '../ui/use-unsaved.ts';
@@ -14,7 +15,7 @@ import './suggestion-card.css';
 export function SuggestionCard({ card, thread, focus }: CardProps) {
   const { waiting } = useWorkspace();
   const [busy, setBusy] = useState(false);
-  const { content: own, change: setOwn } = useUnsaved<string>(`instead ${thread.id} ${card.id}`);
+  const { content: own, change: setOwn } = useUnsaved<string>(insteadKey(thread.id, card.id));
   const entry = card.kind === 'question' ? card.request.questions[0]?.utilitySuggestion : undefined;
   if (card.kind !== 'question' || !entry) return null;
   const answer = (words: string) => {

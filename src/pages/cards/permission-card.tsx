@@ -20,6 +20,7 @@ import { CommandText } from '../ui/command-text.tsx';
 import { useUnsaved } from '../ui/use-unsaved.ts';
 import { CardFrame } from './card-frame.tsx';
 import { Deadline } from './deadline.tsx';
+import { insteadKey } from './left-words.ts';
 
 /** A whole file among a tool's arguments would push the answers out of sight. */
 const LONGEST_ARGUMENT = 1_000;
@@ -39,7 +40,7 @@ export function PermissionCard({
   single?: { title: string; body: ReactNode };
 }) {
   const { waiting, api } = useWorkspace();
-  const { content: instead, change: setInstead } = useUnsaved<string>(`instead ${thread.id} ${request.id}`);
+  const { content: instead, change: setInstead } = useUnsaved<string>(insteadKey(thread.id, request.id));
   const [busy, setBusy] = useState(false);
   const critical = request.policy?.risk === 'critical';
   const always = request.policy?.always;

@@ -1,4 +1,5 @@
 import type { Thread } from '../../lib/types/thread.ts';
+import { followLeftWords } from '../cards/left-words.ts';
 import type { Command, Feature } from '../feature.ts';
 import { showsConversation } from '../state/conditions.ts';
 import { canSendNext } from '../state/outbox.ts';
@@ -16,6 +17,7 @@ const PICKERS = {
 };
 
 export const conversation: Feature = {
+  start: (workspace) => void followLeftWords(workspace),
   commands: [
     {
       id: 'stop-turn',

@@ -324,6 +324,7 @@ export class ChatEnginePermissions extends EngineUnit {
     if (await this.host.state.vantleChat?.permission(projectId, id, reply, alternative)) return;
     const card = this.host.state.pendingPermissions.get(id);
     if (!card || card.session.projectId !== projectId) {
+      if (alternative !== undefined) throw new Error('The agent no longer waits for this answer.');
       this.host.log.dev(`Ignoring reply for resolved permission request: ${id}`);
       return;
     }
