@@ -4,7 +4,7 @@ import { TextKeeper } from '../../../test/support/text-keeper.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { memoryDisk } from '../memory/memory-disk.ts';
 import { EditedFiles } from './edited-files.ts';
-import { treeDisk } from './file-disk.ts';
+import { openedDisk, treeDisk } from './file-disk.ts';
 import { joinTexts } from './joined-texts.ts';
 import { Notices } from '../state/notices.ts';
 import { UnsavedTexts } from './unsaved-texts.ts';
@@ -162,6 +162,37 @@ test('what others write in other passages joins the text; of a passage that both
     expect([await files.save('a.txt', `${chosen}\n\nSix.`), read()]).toEqual([false, broken]);
     expect(state()?.editor?.sliceDoc()).toBe(`${chosen}\n\nSix.`);
   }
+});
+
+test('words in an opened file are saved once its disk is in again', async () => {
+  const path = '/media/stick/a.txt';
+  const stick = { isIn: true, isOpened: true, text: 'one' };
+  const read = () => stick.isIn && stick.isOpened && { path, content: stick.text, revision: stick.text };
+  const invoke = async (channel: string, _path: string, text = '') => {
+    if (channel === 'openWith:openPaths') stick.isOpened = stick.isIn;
+    if (channel === 'file:writeText') {
+      if (!read()) throw new Error('Path is outside the approved project or user-selected scopes');
+      stick.text = text;
+    }
+    return read() || null;
+  };
+  const keeper = new TextKeeper();
+  const start = () =>
+    new EditedFiles(
+      openedDisk({ invoke, on } as unknown as PageApi),
+      new Notices(),
+      new UnsavedTexts(keeper.nextPage(), 'opened'),
+    );
+  const before = start();
+  await before.show(path);
+  before.keep(path, EditorState.create({ doc: 'one two' }));
+
+  Object.assign(stick, { isIn: false, isOpened: false });
+  const files = start();
+  await files.recovered;
+  expect([files.unsaved(), await files.save(path, 'one two')]).toEqual([[path], false]);
+  stick.isIn = true;
+  expect([await files.save(path, 'one two'), stick.text, files.unsaved()]).toEqual([true, 'one two', []]);
 });
 
 const chapter = (name: string, ...more: string[]) =>

@@ -77,9 +77,17 @@ export function treeDisk(pageApi: PageApi, place: FilePlace): FileDisk {
 /** Files that the person opened and no project holds, by their whole paths. */
 export function openedDisk(api: PageApi): FileDisk {
   const read = (path: string) => api.invoke('file:readText', path);
-  return withoutMark({
+  const disk = withoutMark({
     read,
     write: (path, text, revision) => api.invoke('file:writeText', path, text, revision),
     changedAt: async (path) => (await read(path))?.modifiedAt,
   });
+  return {
+    ...disk,
+    async write(path, text, revision) {
+      // Its disk may have been put in since the start, and whoever saves the file opens it.
+      if (!(await read(path))) await api.invoke('openWith:openPaths', [path]);
+      return disk.write(path, text, revision);
+    },
+  };
 }
