@@ -164,6 +164,17 @@ test('what others write in other passages joins the text; of a passage that both
   }
 });
 
+test('a program that changes how lines end has changed nothing else', async () => {
+  const { files, state, read, put } = openFile();
+  put('One.\r\n\r\nTwo.\r\n\r\nThree.');
+  await files.show('a.txt');
+  const doc = 'One, I say.\r\n\r\nTwo.\r\n\r\nThree.';
+  files.keep('a.txt', EditorState.create({ doc, extensions: EditorState.lineSeparator.of('\r\n') }));
+  put('One.\n\nTwo.\n\nThree!');
+  expect(await files.save('a.txt', doc)).toBe(true);
+  expect([read(), state()?.theirs, state()?.dirty]).toEqual(['One, I say.\n\nTwo.\n\nThree!', undefined, false]);
+});
+
 test('words in an opened file are saved once its disk is in again', async () => {
   const path = '/media/stick/a.txt';
   const stick = { isIn: true, isOpened: true, text: 'one' };

@@ -17,14 +17,28 @@ export const isAnotherText = (base: string, now: string): boolean => partIn(now,
 
 /** How much of a text stands in another, by its lines. */
 export function partIn(other: string, text: string): number {
-  const lines = text.split('\n').filter((line) => /\p{L}/u.test(line));
-  const there = new Set(other.split('\n'));
+  const lines = text.split(/\r?\n/).filter((line) => /\p{L}/u.test(line));
+  const there = new Set(other.split(/\r?\n/));
   return lines.length === 0 ? 1 : lines.filter((line) => there.has(line)).length / lines.length;
+}
+
+/** Undefined for a text of one line, and for one that mixes them. */
+export function lineEndIn(text: string): '\n' | '\r\n' | undefined {
+  if (!text.includes('\r\n')) return text.includes('\n') ? '\n' : undefined;
+  return /(?<!\r)\n/.test(text) ? undefined : '\r\n';
+}
+
+/** A program that formats a file may give all its lines another end. That is no other text, and the file keeps it. */
+function withEndsOf(other: string, text: string): string {
+  const [now, end] = [lineEndIn(text), lineEndIn(other)];
+  return now && end && now !== end ? text.replaceAll(now, end) : text;
 }
 
 /** Brings together what two have made of one text, line by line. A paragraph is a line. */
 export function joinTexts(base: string, mine: string, theirs: string): JoinedTexts {
-  const [began = [], here = [], there = []] = [base, mine, theirs].map((text) => (text ? text.split('\n') : []));
+  const [began = [], here = [], there = []] = [base, mine, theirs].map((text) =>
+    text ? withEndsOf(theirs, text).split('\n') : [],
+  );
   const own = differences(began, here);
   const others = differences(began, there);
   const isSame = (a: Difference, b: Difference): boolean =>

@@ -15,6 +15,7 @@ import type { EditedFile, EditedFiles } from './edited-files.ts';
 import { editorLook } from './editor-look.ts';
 import type { AddedText } from './file-body.tsx';
 import { findBar } from './find-bar.tsx';
+import { lineEndIn } from './joined-texts.ts';
 import { nameOf } from './path-names.ts';
 import type { WorkFolder } from './work-folder.ts';
 
@@ -187,7 +188,7 @@ const ofOthers = EditorState.transactionFilter.of((put) => {
 });
 
 /** Whatever ends the lines stays as it is in the file. */
-const lineEndOf = (text: string): string => (/\r\n/.test(text) && !/(?<!\r)\n/.test(text) ? '\r\n' : '\n');
+const lineEndOf = (text: string): string => lineEndIn(text) ?? '\n';
 
 function stateOf(content: string): EditorState {
   return EditorState.create({
