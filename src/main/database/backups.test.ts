@@ -32,6 +32,19 @@ it('is made whole while others write', async () => {
   expect(readdirSync(join(root, 'backups'))).toEqual(['reroruv-1000.db']);
 });
 
+it('is the newest one and replaces the oldest, also after one that was made while the clock ran ahead', async () => {
+  const made = async (now: number) => {
+    vi.setSystemTime(now);
+    await makeBackup({ dbPath: join(root, 'reroruv.db'), backupDir: join(root, 'backups') });
+    return readdirSync(join(root, 'backups')).sort();
+  };
+  await made(9_000);
+  expect([await made(3_000), await made(4_000)]).toEqual([
+    ['reroruv-9000.db', 'reroruv-9001.db'],
+    ['reroruv-9001.db', 'reroruv-9002.db'],
+  ]);
+});
+
 it('needs room for one more alone, gives up an old backup only for a good one, and says when none could be made for a week', async () => {
   const backupDir = join(root, 'backups');
   const kept = () => readdirSync(backupDir).sort();

@@ -1,5 +1,5 @@
 import { readdirSync, rmSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { DatabaseSync } from 'node:sqlite';
 import { APP_NAME } from '../../lib/brand.ts';
 import { errorText } from '../../lib/error-text.ts';
@@ -13,16 +13,20 @@ import type { WorkerStartData } from './worker-protocol.ts';
 
 const WEEK_MS = 7 * 86_400_000;
 const KEPT_BACKUPS = 2;
-export const BACKUP_NAME = /^reroruv-(\d+)\.db$/;
+const BACKUP_NAME = /^reroruv-(\d+)\.db$/;
+
+const numberOf = (path: string): number => Number(BACKUP_NAME.exec(basename(path))?.[1]);
 
 /** The newest first. */
 export function listBackups(backupDir: string): string[] {
-  const time = (name: string) => Number(BACKUP_NAME.exec(name)?.[1]);
   return namesIn(backupDir)
     .filter((name) => BACKUP_NAME.test(name))
-    .sort((a, b) => time(b) - time(a))
+    .sort((a, b) => numberOf(b) - numberOf(a))
     .map((name) => join(backupDir, name));
 }
+
+/** A copy of the file is younger than what it holds, and the number of one that was made under a wrong clock is later. */
+export const backupMadeAt = (path: string): number => Math.min(numberOf(path), statSync(path).mtimeMs);
 
 /** Makes one, and removes what it replaces. What prevents it stays noted until the next one is made. */
 export async function makeBackup(
@@ -35,8 +39,11 @@ export async function makeBackup(
     noteMissing(connection, `${APP_NAME} was closed before one was complete.`);
     // Left by an app that ended in the middle of one.
     for (const name of namesIn(backupDir)) if (name.includes('.db.tmp')) rmSync(join(backupDir, name), { force: true });
-    await makeRoom(dbPath, listBackups(backupDir), free);
-    const made = await backupTo(connection, join(backupDir, `reroruv-${Date.now()}.db`));
+    const earlier = listBackups(backupDir);
+    await makeRoom(dbPath, earlier, free);
+    // Also behind one that was made while the clock ran ahead.
+    const number = Math.max(Date.now(), ...earlier.map((path) => numberOf(path) + 1));
+    const made = await backupTo(connection, join(backupDir, `reroruv-${number}.db`));
     if (!made.ok) throw new Error(made.error);
     const others = listBackups(backupDir).filter((path) => path !== made.path);
     for (const path of others.slice(KEPT_BACKUPS - 1)) rmSync(path, { force: true });

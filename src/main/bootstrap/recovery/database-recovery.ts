@@ -2,7 +2,7 @@ import { constants, statSync } from 'node:fs';
 import { copyFile, link, mkdir, rename } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { onErrorCode } from '../../../lib/error-code.ts';
-import { BACKUP_NAME, listBackups } from '../../database/backups.ts';
+import { backupMadeAt, listBackups } from '../../database/backups.ts';
 import { DAMAGE_MARK } from '../../database/database.ts';
 import { DatabaseMaintenance } from '../../database/database-maintenance.ts';
 import { checkFile } from '../../database/maintenance-operations.ts';
@@ -24,7 +24,7 @@ export function isDamagedDatabase(error: unknown): boolean {
 
 export function findNewestWholeBackup(databasePath: string): DatabaseBackup | undefined {
   const path = listBackups(join(dirname(databasePath), 'backups')).find((backup) => checkFile(backup) === 'ok');
-  return path === undefined ? undefined : { path, createdAt: Number(BACKUP_NAME.exec(basename(path))?.[1]) };
+  return path === undefined ? undefined : { path, createdAt: backupMadeAt(path) };
 }
 
 interface RescuedDatabase {
