@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Work } from '../../lib/types/work.ts';
 import { FakeShell, type FakeWindow } from '../../shell/fake.ts';
 import type { BackgroundLifecycleService } from './background-lifecycle-service.ts';
@@ -79,6 +79,15 @@ test('a confirmed quit saves everything before it ends, whoever else asks meanwh
   await vi.waitFor(() => expect(shell.exitCode).toBe(0));
   expect(steps).toEqual(['ended', 'saved']);
   expect(asked()).toEqual([]);
+});
+
+test('an agent that does not answer holds up no quit', async () => {
+  const { state, quit } = await setUp({ terminateActiveConnections: () => new Promise(() => {}) });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  void quit.closeConfirmed(true);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(state.quitConfirmed).toBe(true);
 });
 
 test.each([

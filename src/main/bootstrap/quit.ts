@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { withTimeout } from '../../lib/async/timing.ts';
 import type { CloseRequest } from '../../lib/types/work.ts';
 import type { App, VetoableEvent, Windows } from '../../shell/index.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
@@ -13,6 +14,8 @@ const QUIT_FAILSAFE_MS = 15_000;
 /** How long the desktop shell may take after them; below the watchdog's deadline. */
 const TEARDOWN_GRACE_MS = 8_000;
 const TEARDOWN_KILL_MS = 11_000;
+/** An agent that no longer answers is often why somebody quits. */
+const AGENTS_GRACE_MS = 5_000;
 /** In this time pages send what they have not saved yet. */
 const PAGE_GRACE_MS = 200;
 
@@ -64,7 +67,7 @@ export class QuitController {
   /** The page agrees that the app quits; `forced` after it has asked about threads still at work. */
   async closeConfirmed(forced: boolean): Promise<void> {
     try {
-      if (forced) await this.#with.terminateActiveConnections();
+      if (forced) await withTimeout(this.#with.terminateActiveConnections(), AGENTS_GRACE_MS, 'They take too long');
     } catch (error) {
       // The shutdown ends them all the same.
       Logger.error('Active sessions could not be ended before the quit', error);
