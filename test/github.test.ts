@@ -307,6 +307,22 @@ test('an agent’s draft is repaired, unpushed work is published with it, and a 
   await press(page, /Open a pull request/);
   await page.getByRole('checkbox', { name: 'Commit the other changes too' }).click();
 
+  // What the agent writes of one branch is not said of another.
+  const late = Promise.withResolvers<void>();
+  model.decide = () => late.promise.then(() => ({ text: '{"title":"Of document","description":"Both."}' }));
+  await answer(page, 'Draft with an agent');
+  await expect.poll(() => model.requests.at(-1)?.text, PATIENCE).toContain('Write a pull request that merges');
+  const choose = async (head: string) => {
+    await dialogOf(page).getByRole('combobox', { name: 'Head branch' }).click();
+    await page.getByRole('option', { name: head }).click();
+  };
+  await choose('main');
+  late.resolve();
+  await dialogOf(page).getByText('The branches were changed meanwhile').waitFor();
+  expect(await fieldOf(page, 'Title').inputValue()).toBe('');
+  model.decide = undefined;
+  await choose('document');
+
   model.script(
     { text: 'I would call it Documents.' },
     { text: 'Now:\n```json\n{"title":"Document what counts","description":"Both."}\n```' },

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { uuidv7 } from '../../../lib/ids.ts';
 import type { GitBranch } from '../../../lib/types/source-control/git.ts';
 import type { PullRequestComparison } from '../../../lib/types/source-control/pull-request.ts';
@@ -63,7 +63,13 @@ function Form({
   const [head, setHead] = useState((keptBase && keptHead) || (!status.detached && status.branch) || trunk);
   const [base, setBase] = useState(keptBase || trunk);
   const isWritten = title !== '' || body !== '';
-  useEffect(() => keep(isWritten ? `${head} ${base}` : undefined), [keep, isWritten, head, base]);
+  const range = `${head} ${base}`;
+  useEffect(() => keep(isWritten ? range : undefined), [keep, isWritten, range]);
+  const shown = useRef<string>(null);
+  useEffect(() => {
+    shown.current = range;
+    return () => void (shown.current = null);
+  }, [range]);
   const [isDraft, setIsDraft] = useState(false);
   const [wantsCommit, setWantsCommit] = useState(false);
   const [settings, setSettings] = useAgentChoice(repository);
@@ -95,6 +101,8 @@ function Form({
     if (outcome.status === 'failed') throw new Error(outcome.issue.message);
     // What was typed meanwhile goes before the agent's words.
     const now = repository.drafts.get();
+    if (shown.current !== range && now['new branches'] !== range)
+      throw new Error('The branches were changed meanwhile. Ask the agent again.');
     if ((now['new title'] ?? '') === title) setTitle(outcome.report.title);
     if ((now['new description'] ?? '') === body) setBody(outcome.report.description);
   };
