@@ -100,7 +100,12 @@ export class GitHubActions {
     );
     return {
       state: conclusion === null ? 'PENDING' : conclusion === 'success' ? 'SUCCESS' : 'FAILURE',
-      contexts: { nodes },
+      contexts({ first, after }: { first: number; after?: string | null }) {
+        const start = Number(after ?? 0);
+        const end = start + first;
+        const pageInfo = { hasNextPage: end < nodes.length, endCursor: String(end) };
+        return { nodes: nodes.slice(start, end), pageInfo };
+      },
     };
   }
 

@@ -5,15 +5,15 @@ import type {
   PullRequestChecks,
 } from '../../../lib/types/source-control/pull-request.ts';
 import type { GitHubProviderApiCore } from './api-core.ts';
-import { mapUsable, readList, readRecord, readString, readText } from '../../../lib/formats/payload.ts';
+import { mapUsable, readFlag, readList, readRecord, readString, readText } from '../../../lib/formats/payload.ts';
 import { jobIdFromUrls, workflowRunIdFromUrls } from './workflow-mappers.ts';
 
 /** What `readChecksRollup` reads of a pull request. */
 export const ROLLUP_SELECTION = 'commits(last: 1) { nodes { commit { statusCheckRollup { state } } } }';
 
-const CHECKS_QUERY = `query PullRequestChecks($owner: String!, $name: String!, $number: Int!) {
+const CHECKS_QUERY = `query PullRequestChecks($owner: String!, $name: String!, $number: Int!, $after: String) {
   repository(owner: $owner, name: $name) { pullRequest(number: $number) { commits(last: 1) { nodes { commit {
-    statusCheckRollup { state contexts(first: 100) { nodes {
+    statusCheckRollup { state contexts(first: 100, after: $after) { pageInfo { hasNextPage endCursor } nodes {
       ... on CheckRun { name title conclusion startedAt completedAt detailsUrl }
       ... on StatusContext { context description state targetUrl }
     } } }
@@ -29,12 +29,15 @@ export class GitHubProviderChecks {
 
   /** The check runs and the commit statuses of its last commit. */
   async getPullRequestChecks({ owner, repo, pullNumber }: PullRequestTarget): Promise<PullRequestChecks> {
-    const data = await this.#api.runGraphql(CHECKS_QUERY, { owner, name: repo, number: pullNumber });
-    const pull = readRecord(data, 'repository', 'pullRequest');
-    return {
-      state: readChecksRollup(pull)?.state ?? 'none',
-      checks: mapUsable(readList(rollupOf(pull), 'contexts', 'nodes'), toCheck),
-    };
+    const checks: PullRequestCheck[] = [];
+    for (let after: string | null = null; ;) {
+      const data = await this.#api.runGraphql(CHECKS_QUERY, { owner, name: repo, number: pullNumber, after });
+      const pull = readRecord(data, 'repository', 'pullRequest');
+      const contexts = readRecord(rollupOf(pull), 'contexts');
+      checks.push(...mapUsable(readList(contexts, 'nodes'), toCheck));
+      after = readFlag(contexts, 'pageInfo', 'hasNextPage') ? readString(contexts, 'pageInfo', 'endCursor') : null;
+      if (after === null) return { state: readChecksRollup(pull)?.state ?? 'none', checks };
+    }
   }
 }
 

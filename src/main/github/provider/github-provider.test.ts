@@ -35,6 +35,25 @@ async function withBranches() {
   return { github, provider, [Symbol.asyncDispose]: () => stack.disposeAsync() };
 }
 
+test('of many checks none is left out', async () => {
+  await using world = await withBranches();
+  const { github, provider } = world;
+  await provider.pullRequests.createPullRequest(REPOSITORY, {
+    title: 'Fix a',
+    head: 'fix/a',
+    base: 'main',
+    body: '',
+    draft: false,
+  });
+  const jobs = Array.from({ length: 101 }, (_, index) => {
+    const conclusion = index === 100 ? ('failure' as const) : ('success' as const);
+    return { name: `Job ${index}`, conclusion, log: '' };
+  });
+  github.actions.run('Fix a', 'fix/a', github.pulls.all[0]!.headSha, jobs);
+  const { state, checks } = await provider.checks.getPullRequestChecks(FIRST);
+  expect([state, checks.length, checks.at(-1)?.state]).toEqual(['failure', 101, 'failure']);
+});
+
 test('a pull request is opened, discussed, labelled and merged as GitHub describes it', async () => {
   await using world = await withBranches();
   const { github, provider } = world;
