@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { ClaudeCodeDriver } from '../src/main/drivers/claude-code/claude-code-driver.ts';
@@ -107,6 +108,21 @@ test('a sub-agent reports after the turn that started it', async () => {
   });
   expect(states.at(-1)).toMatchObject({ status: 'completed', output: expect.any(String) });
   expect(claude.events.filter(({ type }) => type === 'message.completed')).toHaveLength(2);
+});
+
+test('a server that it leaves running outlives words that come just behind its answer', async () => {
+  const folder = join(home.project, 'served');
+  const command = `mkdir ${folder}; trap 'rmdir ${folder}' EXIT TERM; while [ -e ${folder} ]; do sleep 0.1; done`;
+  model.script({ tool: 'Bash', input: { command, run_in_background: true } }, { text: 'It is up.' });
+  await claude.send(session, 'Start the server');
+  const { permission } = await claude.next('permission.asked');
+  await claude.driver.replyPermission(home.project, permission.id, 'once');
+  await expect.poll(() => claude.answer(session), { interval: 20, timeout: 20_000 }).toContain('It is up.');
+  // Its result is there, and its process not gone yet.
+  await sleep(300);
+  const words = { sessionId: session, text: 'Thank you', attachments: [], settings: {} };
+  await expect(claude.driver.steerPrompt(home.project, words)).rejects.toThrow('No active Claude Code turn');
+  expect(existsSync(folder)).toBe(true);
 });
 
 test('plans nothing for a time when its process has ended', async () => {
