@@ -142,10 +142,11 @@ test('a release that can’t be trusted is refused, one cut off by a crash goes 
   await choose(resumed, 'Agent', 'Claude Code');
   await say(resumed, 'How do refunds round?');
   await resumed.getByRole('button', { name: 'Stop' }).first().waitFor();
-  server.newest = NEW;
   server.cutAfter = Infinity;
   server.ranges.length = 0;
   await openAbout(resumed);
+  // Earlier, the app would have found it by itself.
+  server.newest = NEW;
   await resumed.getByRole('button', { name: 'Check for updates' }).click();
   await resumed.getByRole('button', { name: 'Install now…' }).click();
   await resumed.getByRole('button', { name: 'Stop it and install' }).click();
