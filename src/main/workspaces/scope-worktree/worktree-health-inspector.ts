@@ -6,6 +6,8 @@ import { isManagedScopeRoot } from '../../../lib/types/scope.ts';
 import type { ScopeTarget, ScopeWorktreeHealth } from '../../../lib/types/scope.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
 import { ScopeRootResolver } from '../scope-root-resolver.ts';
+import { GitClient } from '../../git/engine/git-client.ts';
+import { assertIgnoredStays } from '../../git/engine/unversioned-files.ts';
 import { temporaryPathBeside } from './temporary-paths.ts';
 import {
   listWorktrees,
@@ -60,13 +62,14 @@ export class ScopeWorktreeHealthInspector {
         ...descriptor,
         branch: (await readCurrentCheckout(path)).branch,
       });
-    else if (category === 'branch-mismatch')
+    else if (category === 'branch-mismatch') {
+      await assertIgnoredStays(new GitClient(path), 'switch', branch);
       await runGitChecked(['switch', '--no-guess', branch], {
         cwd: path,
         timeoutMs: LONG_GIT_TIMEOUT_MS,
         runsPrograms,
       });
-    else if (category === 'path-mismatch' && actualPath !== undefined) await moveBack(repoPath, actualPath, path);
+    } else if (category === 'path-mismatch' && actualPath !== undefined) await moveBack(repoPath, actualPath, path);
     else await relink(repoPath, path, branch, runsPrograms);
     await propagateEnvironment(this.#host.projects, target.projectId, path, descriptor.environmentMode);
     return this.health(target);
