@@ -57,6 +57,21 @@ test('a message that left the composer does not come back with the echo of its l
   await vi.waitFor(() => expect(draft.get().text).toBe('Never heard of\n\nHalf a thou'));
 });
 
+test('whoever closes the window at once hears that a draft could not be saved', async () => {
+  const storage = { setItem() {}, removeItem() {}, getItem: () => null };
+  vi.stubGlobal('sessionStorage', storage);
+  vi.stubGlobal('localStorage', storage);
+  vi.stubGlobal('addEventListener', () => {});
+  const invoke = async () => {
+    await new Promise((resolve) => setTimeout(resolve));
+    throw new Error('The disk is full.');
+  };
+  const drafts = new Drafts({ on: () => {}, invoke } as unknown as PageApi, new Notices());
+  drafts.change({ id: 't', projectId: 'p' } as Thread, { text: 'Go on', files: [] });
+  await drafts.flush();
+  expect(drafts.unsaved()).toEqual(['t']);
+});
+
 test('what is added to the words is saved at once, and typing once a second', async () => {
   vi.useFakeTimers();
   const storage = { setItem() {}, removeItem() {}, getItem: () => null };

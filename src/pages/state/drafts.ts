@@ -93,6 +93,8 @@ interface Entry {
   isFound?: boolean;
   /** How many saves are on their way. */
   saving: number;
+  /** Settles with the last of them. */
+  saves: Promise<void>;
   /** The last save failed, and the writer was told. */
   failing?: boolean;
   drafting: boolean;
@@ -214,6 +216,7 @@ export class Drafts {
       settled,
       savedDraft: draft,
       saving: 0,
+      saves: Promise.resolve(),
       drafting: !isEmpty(draft),
     };
     this.#entries.set(threadId, entry);
@@ -344,12 +347,10 @@ export class Drafts {
       this.#api.invoke('agent:warmThreadSession', projectId, id, true).catch(() => undefined);
   }
 
-  /** Saves what is not saved yet, of one thread or of all. */
+  /** Saves what is not saved yet, of one thread or of all. What is on its way may still fail, and is waited for. */
   async flush(threadId?: string): Promise<void> {
-    const entries = [...this.#entries].filter(
-      ([id, entry]) => (threadId === undefined || id === threadId) && entry.timer,
-    );
-    await Promise.all(entries.map(([id, entry]) => this.#save(id, entry)));
+    const entries = [...this.#entries].filter(([id]) => threadId === undefined || id === threadId);
+    await Promise.all(entries.map(([id, entry]) => (entry.timer ? this.#save(id, entry) : entry.saves)));
   }
 
   /** The threads whose drafts could not be saved. */
@@ -361,7 +362,12 @@ export class Drafts {
     entry.timer ??= setTimeout(() => void this.#save(threadId, entry), ms);
   }
 
-  async #save(threadId: string, entry: Entry): Promise<void> {
+  #save(threadId: string, entry: Entry): Promise<void> {
+    entry.saves = Promise.all([entry.saves, this.#send(threadId, entry)]).then(() => undefined);
+    return entry.saves;
+  }
+
+  async #send(threadId: string, entry: Entry): Promise<void> {
     clearTimeout(entry.timer);
     delete entry.timer;
     const json = jsonOf(entry);
