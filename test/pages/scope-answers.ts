@@ -106,8 +106,10 @@ export function scopeAnswers(standIn: StandIn): Handlers {
     'scope:updateCollapse': change,
     'scope:setPinned': (projectId, id, pinned) => change(projectId, id, { pinned }),
     'scope:setArchive': (projectId, id, archived) => change(projectId, id, { archivedAt: archived ? 1 : undefined }),
-    'scope:setWorktreeDefaults': (projectId, worktreeDefaults) =>
-      Object.assign(boardOf(projectId), { worktreeDefaults }),
+    'scope:setWorktreeDefaults': (projectId, patch) => {
+      const board = boardOf(projectId);
+      return Object.assign(board, { worktreeDefaults: { ...board.worktreeDefaults, ...patch } });
+    },
     'scope:worktree:create': (target, { title }) => {
       standIn.emit('scope:worktree:progress', { ...target, stage: 'done' });
       const root = worktree(`scope/${title.toLowerCase().replaceAll(' ', '-')}`);

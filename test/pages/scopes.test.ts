@@ -109,6 +109,13 @@ test('commands for new work trees that were left before they were saved don’t 
     ['ledger-api', { setupCommands: [{ args: ['ci'] }, { args: ['run', 'build'] }] }],
   ]);
   await soon(() => page.getByText('This is not saved yet.').count()).toBe(0);
+
+  // They may still be on their way when the next setting is changed.
+  await page.getByRole('checkbox', { name: 'Run the commands in every new work tree' }).click();
+  await soon(async () => (await callsOf(page, 'scope:setWorktreeDefaults')).at(-1)).toEqual([
+    'ledger-api',
+    { runSetupByDefault: false },
+  ]);
 });
 
 test('a scope that is made while a new thread is on its way is for that one, which leaves the form its keyboard', async () => {

@@ -232,8 +232,7 @@ export const invokeProjectContract = {
   'scope:setArchive': channel<(projectId: string, scopeBucketId: string, archived: boolean) => ScopeBoard>(),
   'scope:setPinned': channel<(projectId: string, scopeBucketId: string, pinned: boolean) => ScopeBoard>(),
   'scope:delete': channel<(projectId: string, scopeBucketId: string) => ScopeBoard>(),
-  'scope:setWorktreeDefaults':
-    channel<(projectId: string, scopeWorktreeDefaults: ScopeWorktreeDefaults) => ScopeBoard>(),
+  'scope:setWorktreeDefaults': channel<(projectId: string, patch: Partial<ScopeWorktreeDefaults>) => ScopeBoard>(),
   'scope:worktree:sourceInfo': channel<(projectId: string) => WorktreeSourceInfo>(),
   'scope:worktree:hasSubmodules': channel<(projectId: string, branch?: string) => boolean>(),
   'scope:worktree:detectAdoptable': channel<(projectId: string, sourcePath: string) => AdoptableWorktreeInfo>(),

@@ -10,7 +10,7 @@ import {
   validateScopeAppearancePatch,
   validateScopeCollapsePatch,
   validateScopeCreateInput,
-  validateWorktreeDefaults,
+  validateWorktreeDefaultsPatch,
 } from '../ipc/validation/scope.ts';
 
 /** The threads of a scope that goes. */
@@ -87,9 +87,9 @@ export function registerScopeHandlers({ ipc, shell, scopeManager, threadManager 
     if (scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID) await moveThreadsToDefault(threadManager, target);
     return changed(scopeManager.deleteBucket(projectId, scopeBucketId), projectId, scopeBucketId);
   });
-  ipc.handle('scope:setWorktreeDefaults', (_event, project, defaults) => {
+  ipc.handle('scope:setWorktreeDefaults', (_event, project, patch) => {
     const projectId = validateEntityId(project, 'Project ID');
-    return changed(scopeManager.setWorktreeDefaults(projectId, validateWorktreeDefaults(defaults)), projectId);
+    return changed(scopeManager.setWorktreeDefaults(projectId, validateWorktreeDefaultsPatch(patch)), projectId);
   });
 }
 

@@ -70,6 +70,13 @@ test('scopes are made, placed, dressed and deleted', () => {
   scopes.deleteBucket('p', bucket.id);
   expect(ids()).toEqual([other, 'default']);
   expect(scopes.getBoard('p').buckets[1]?.sortOrder).toBe(1);
+  const setupCommands = [{ executable: 'make', args: [] }];
+  scopes.setWorktreeDefaults('p', { setupCommands });
+  expect(scopes.setWorktreeDefaults('p', { runSetupByDefault: false }).worktreeDefaults).toEqual({
+    setupCommands,
+    runSetupByDefault: false,
+    environmentMode: 'copy',
+  });
 
   for (const [attempt, message] of [
     [() => scopes.updateLayout('p', [other]), 'Layout update must include every scope exactly once'],

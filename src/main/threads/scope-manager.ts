@@ -187,8 +187,11 @@ export class ScopeManager {
     return board;
   }
 
-  setWorktreeDefaults(projectId: string, defaults: ScopeWorktreeDefaults): ScopeBoard {
-    return this.#change(projectId, (board) => ({ ...board, worktreeDefaults: copyWorktreeDefaults(defaults) }));
+  setWorktreeDefaults(projectId: string, patch: Partial<ScopeWorktreeDefaults>): ScopeBoard {
+    return this.#change(projectId, (board) => ({
+      ...board,
+      worktreeDefaults: copyWorktreeDefaults({ ...board.worktreeDefaults, ...patch }),
+    }));
   }
 
   #changeBucket(projectId: string, bucketId: string, change: (bucket: ScopeBucket) => ScopeBucket): ScopeBoard {

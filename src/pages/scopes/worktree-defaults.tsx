@@ -13,8 +13,7 @@ const MODES: Choice<EnvironmentMode>[] = [
 /** What happens in each new work tree of the project. */
 export function WorktreeDefaults({ projectId, defaults }: { projectId: string; defaults: ScopeWorktreeDefaults }) {
   const { scopes, api } = useWorkspace();
-  const send = (patch: Partial<ScopeWorktreeDefaults>) =>
-    api.invoke('scope:setWorktreeDefaults', projectId, { ...defaults, ...patch });
+  const send = (patch: Partial<ScopeWorktreeDefaults>) => api.invoke('scope:setWorktreeDefaults', projectId, patch);
   const change = (patch: Partial<ScopeWorktreeDefaults>) => void scopes.change(projectId, () => send(patch));
   return (
     <section className="sheet-of-settings" aria-label="New work trees">

@@ -61,12 +61,12 @@ export function validateScopeCollapsePatch(value: unknown): ScopeCollapsePatch {
   };
 }
 
-export function validateWorktreeDefaults(value: unknown): ScopeWorktreeDefaults {
-  const defaults = recordOf(value, 'Worktree defaults', ['setupCommands', 'runSetupByDefault', 'environmentMode']);
+export function validateWorktreeDefaultsPatch(value: unknown): Partial<ScopeWorktreeDefaults> {
+  const patch = recordOf(value, 'Worktree defaults', ['setupCommands', 'runSetupByDefault', 'environmentMode']);
   return {
-    setupCommands: validateSetupCommands(defaults.setupCommands),
-    runSetupByDefault: validateBoolean(defaults.runSetupByDefault, 'Run setup by default'),
-    environmentMode: assertEnum(defaults.environmentMode, ENVIRONMENT_MODES, 'environment mode'),
+    ...optional(patch, 'setupCommands', validateSetupCommands),
+    ...optional(patch, 'runSetupByDefault', (runs) => validateBoolean(runs, 'Run setup by default')),
+    ...optional(patch, 'environmentMode', (mode) => assertEnum(mode, ENVIRONMENT_MODES, 'environment mode')),
   };
 }
 
