@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { errorText } from '../../../lib/error-text.ts';
+import { generateId } from '../../../lib/ids.ts';
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import type { AccountUsageReading } from '../../../lib/types/providers/account-usage.ts';
 import type { CliParseResult, CliTurnCommand, ModelCandidate, TurnSendOptions } from '../../../lib/types/driver.ts';
@@ -133,7 +134,7 @@ export class AntigravityDriver extends PersistentCliDriver {
     const resumed = session.nativeSessionId;
     const turn = new AntigravityTurn({
       sessionId: session.id,
-      turnIndex: session.messages.filter(({ role }) => role === 'assistant').length + 1,
+      runId: generateId(),
       previousError: resumed && session.lastFailure,
       isCompaction: prompt.text === COMPACT,
     });

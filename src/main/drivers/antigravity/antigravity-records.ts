@@ -13,7 +13,8 @@ export const MCP_META_TOOL = 'call_mcp_tool';
 
 export interface AntigravityTurnOptions {
   sessionId: string;
-  turnIndex: number;
+  /** Never that of another run. */
+  runId: string;
   /** What the conversation's last result failed with: the next result repeats it, however its own turn went. */
   previousError: string | undefined;
   isCompaction: boolean;
@@ -42,7 +43,7 @@ export class AntigravityTurn {
 
   constructor(options: AntigravityTurnOptions) {
     this.#options = options;
-    this.#message = new RunMessage(options.sessionId, `antigravity:${options.sessionId}:${options.turnIndex}`);
+    this.#message = new RunMessage(options.sessionId, `antigravity:${options.sessionId}:${options.runId}`);
   }
 
   mapRecord(record: UnknownRecord): CliParseResult | undefined {

@@ -51,7 +51,7 @@ test.each([
 });
 
 test("a turn takes its own thoughts and figures, and not the conversation's old failure", () => {
-  const turn = new AntigravityTurn({ sessionId: 's', turnIndex: 2, previousError: 'Old', isCompaction: false });
+  const turn = new AntigravityTurn({ sessionId: 's', runId: 'r', previousError: 'Old', isCompaction: false });
   const usage = { input_tokens: 100, cacheReadTokens: 30 };
   const step_update = { step_index: 4, step_type: 'agent_response', text_delta: 'Hi', usage };
   turn.mapRecord({ event: 'step_update', step_update });
@@ -65,7 +65,7 @@ test("a turn takes its own thoughts and figures, and not the conversation's old 
     {
       type: 'message.completed',
       sessionId: 's',
-      messageId: 'antigravity:s:2',
+      messageId: 'antigravity:s:r',
       normalizedUsage: expect.objectContaining({ uncachedInput: 70, output: null, totalSemantics: 'unavailable' }),
       rateLimits: [{ id: 'gemini-pro-daily', label: 'Gemini Pro Daily', usedPercent: 75 }],
     },

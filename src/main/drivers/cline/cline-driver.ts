@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
+import { generateId } from '../../../lib/ids.ts';
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { CliParseResult, CliTurnCommand, ModelCandidate, TurnSendOptions } from '../../../lib/types/driver.ts';
@@ -61,7 +62,6 @@ export class ClineDriver extends StatelessCliDriver {
   readonly #projectPrograms: ProjectPrograms;
   readonly #turns = new Map<string, ClineTurn>();
   readonly #folders = new Set<ClineRunFolder>();
-  readonly #turnCounts = new Map<string, number>();
 
   constructor(options: DriverOptions) {
     const { storage, estimateCost, environment } = options;
@@ -138,7 +138,7 @@ export class ClineDriver extends StatelessCliDriver {
         options.text,
       ]);
       undo.push(prompt.remove);
-      const turn = new ClineTurn(session.id, this.#nextTurnIndex(session), settings.providerId);
+      const turn = new ClineTurn(session.id, generateId(), settings.providerId);
       const judge = await options.judge?.();
       const review = toolReviewOf(projectPath, options, prompt.file ? [...attached, prompt.file] : attached, judge);
       const thinking = CLINE_THINKING_LEVELS[settings.thinkingLevel ?? ''];
@@ -210,13 +210,6 @@ export class ClineDriver extends StatelessCliDriver {
     const custom = await requireAddedProvider(this, this.#options.baseUrlProviders, providerId);
     const modelId = named ?? custom.models[0]?.id;
     return { custom, modelId, args: ['-P', CUSTOM_PROVIDER_KIND, ...option('-m', modelId)] };
-  }
-
-  /** Never one that a message of the session has, whatever was lost in a restart of the app. */
-  #nextTurnIndex({ id, messages }: CliSessionRecord): number {
-    const index = 1 + Math.max(this.#turnCounts.get(id) ?? 0, messages.length);
-    if (!this.isTitleSession(id)) this.#turnCounts.set(id, index);
-    return index;
   }
 
   #learnContextWindow(sessionId: string, model: UnknownRecord): void {

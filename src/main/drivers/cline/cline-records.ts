@@ -23,7 +23,7 @@ export class ClineTurn {
   /** Why calls were not allowed. Cline reports them like calls that failed. */
   readonly refusals = new Set<string | undefined>();
   readonly #sessionId: string;
-  readonly #turnIndex: number;
+  readonly #runId: string;
   readonly #providerId: string | undefined;
   #iteration = 1;
   #message: RunMessage;
@@ -35,9 +35,10 @@ export class ClineTurn {
   #isSignInRefused = false;
   #failure: string | undefined;
 
-  constructor(sessionId: string, turnIndex: number, providerId?: string) {
+  /** No two runs have the same id. */
+  constructor(sessionId: string, runId: string, providerId?: string) {
     this.#sessionId = sessionId;
-    this.#turnIndex = turnIndex;
+    this.#runId = runId;
     this.#providerId = providerId;
     this.#message = this.#newMessage(Date.now());
   }
@@ -67,7 +68,7 @@ export class ClineTurn {
   }
 
   #newMessage(createdAt: number): RunMessage {
-    return new RunMessage(this.#sessionId, `cline:${this.#sessionId}:${this.#turnIndex}:${this.#iteration}`, createdAt);
+    return new RunMessage(this.#sessionId, `cline:${this.#sessionId}:${this.#runId}:${this.#iteration}`, createdAt);
   }
 
   #agentEvent(event: UnknownRecord, time: number): CliParseResult {

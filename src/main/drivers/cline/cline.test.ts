@@ -29,7 +29,7 @@ function transcriptOf(results: (CliParseResult | undefined)[]) {
 }
 
 function run(...records: UnknownRecord[]) {
-  const turn = new ClineTurn('s', 1);
+  const turn = new ClineTurn('s', 'r');
   return transcriptOf([...records.map((record) => turn.mapRecord(record)), turn.close()]);
 }
 
@@ -52,9 +52,9 @@ test("every request counts once, a sub-agent's too, and the cache is where the r
     { type: 'run_result', text: 'Done', usage: { inputTokens: 300, outputTokens: 60, totalCost: 0.75 } },
   );
   expect(messages).toMatchObject([
-    { id: 'cline:s:1:1', parts: [], cost: 0.75, tokens: { total: 320 }, contextUsed: 140 },
+    { id: 'cline:s:r:1', parts: [], cost: 0.75, tokens: { total: 320 }, contextUsed: 140 },
     {
-      id: 'cline:s:1:2',
+      id: 'cline:s:r:2',
       parts: [{ text: 'Hm', summary: 'Thinks' }, { text: 'Done' }],
       tokens: { total: 125 },
       normalizedUsage: { uncachedInput: 60, cachedInput: 40, output: 25, reasoning: 5 },

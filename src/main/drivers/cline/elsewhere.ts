@@ -25,7 +25,7 @@ export const elsewhere: Elsewhere = {
     ],
   }),
   records({ id: sessionId }, run) {
-    const turn = new ClineTurn(`${sessionId}:${run.id}`, 1);
+    const turn = new ClineTurn(`${sessionId}:${run.id}`, '1');
     const own = (result: CliParseResult | undefined) => result && forSession(result, sessionId);
     return {
       map: (record) =>
