@@ -82,7 +82,7 @@ export class AntigravityDriver extends PersistentCliDriver {
     return this.#quota.read(await this.#environment());
   }
 
-  async #holdsNativeHistory(projectPath: string, sessionId: string): Promise<boolean> {
+  async holdsNativeHistory(projectPath: string, sessionId: string): Promise<boolean> {
     return (await this.nativeSessionId(projectPath, sessionId)) !== undefined;
   }
 
@@ -104,7 +104,7 @@ export class AntigravityDriver extends PersistentCliDriver {
   }
 
   async compactSession(projectPath: string, sessionId: string, settings: ThreadSettings): Promise<void> {
-    if (!(await this.#holdsNativeHistory(projectPath, sessionId)))
+    if (!(await this.holdsNativeHistory(projectPath, sessionId)))
       throw new Error('No Antigravity conversation is available to compact yet');
     this.emit({ type: 'session.status', sessionId, status: { state: 'working' } });
     try {

@@ -7,6 +7,7 @@ import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
+import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { ResolvedUtility } from '../../../lib/types/utility.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
 import { AntigravityDriver } from './antigravity-driver.ts';
@@ -70,6 +71,25 @@ test("a turn takes its own thoughts and figures, and not the conversation's old 
       rateLimits: [{ id: 'gemini-pro-daily', label: 'Gemini Pro Daily', usedPercent: 75 }],
     },
   ]);
+});
+
+test('a conversation is with Antigravity once it has begun, and not because the app has asked', async () => {
+  const HOME = homeWith({
+    agy: `#!/bin/sh\nif [ -e signed-in ]; then echo '{"conversation_id":"c","event":"result","result":{"response":"Hi"}}'; else exit 1; fi\n`,
+  });
+  const services = { storage: new StorageEngine({ root: HOME, log }), estimateCost: () => null };
+  const driver: AgentDriver = new AntigravityDriver({ ...services, environment: { HOME, PATH: `${HOME}:/bin` } });
+  const sessionId = await driver.createSession(HOME, 'Work');
+  const holdsAfterTurn = async () => {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    driver.onEvent((event) => event.type === 'session.idle' && resolve());
+    await driver.sendPrompt(HOME, { sessionId, text: 'Hello', attachments: [], settings: {} });
+    await promise;
+    return driver.holdsNativeHistory?.(HOME, sessionId);
+  };
+  expect(await holdsAfterTurn()).toBe(false);
+  writeFileSync(join(HOME, 'signed-in'), '');
+  expect(await holdsAfterTurn()).toBe(true);
 });
 
 test('a failure of before is not told again after a restart of the app', async () => {
