@@ -48,7 +48,8 @@ export class AntigravityDriver extends PersistentCliDriver {
   readonly #accountEnvironment: Readonly<Record<string, string>>;
   readonly #quota = new AntigravityQuota(this.log);
   readonly #turns = new Map<string, AntigravityTurn>();
-  #listing: Promise<Listing> | undefined;
+  /** The last that held any models. */
+  #listing: Listing | undefined;
 
   constructor({ storage, estimateCost, environment }: Pick<DriverOptions, 'storage' | 'estimateCost' | 'environment'>) {
     const capabilities = { attachments: true, nativeResume: true, compaction: true };
@@ -61,13 +62,9 @@ export class AntigravityDriver extends PersistentCliDriver {
   }
 
   async listProviders(): Promise<ProviderCatalog[]> {
-    const probe = this.#listModels();
-    const { models, failure } = await probe;
+    const { models, failure } = await this.#listModels();
     const catalog = { id: ANTIGRAVITY_PROVIDER_ID, name: 'Google', harnessId: this.id, models };
-    if (models.length > 0) {
-      this.#listing = probe;
-      return [catalog];
-    }
+    if (models.length > 0) return [catalog];
     const catalogMessage = failure ?? 'Antigravity lists no models. Sign in under Settings, Harnesses.';
     return [{ ...catalog, models: [DEFAULT_MODEL], catalogStatus: 'unavailable', catalogMessage }];
   }
@@ -193,9 +190,9 @@ export class AntigravityDriver extends PersistentCliDriver {
     });
   }
 
-  /** Turns ask the program once at most; a listing of the providers brings the answer up to date. */
-  #knownModels(): Promise<Listing> {
-    return (this.#listing ??= this.#listModels());
+  /** Turns ask the program until it has answered once; a listing of the providers brings the answer up to date. */
+  async #knownModels(): Promise<Listing> {
+    return this.#listing ?? this.#listModels();
   }
 
   async #listModels(): Promise<Listing> {
@@ -203,7 +200,9 @@ export class AntigravityDriver extends PersistentCliDriver {
       const env = await this.#environment();
       await holdAntigravitySelfUpdate(env, this.log);
       const { stdout } = await runHarnessCommand(this.program, ['models'], { env, timeoutMs: PROBE_TIMEOUT_MS });
-      return parseAntigravityModels(stdout);
+      const listing = parseAntigravityModels(stdout);
+      if (listing.models.length > 0) this.#listing = listing;
+      return listing;
     } catch (error) {
       return { ...parseAntigravityModels(''), failure: errorText(error) };
     }

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -90,6 +90,26 @@ test('a conversation is with Antigravity once it has begun, and not because the 
   expect(await holdsAfterTurn()).toBe(false);
   writeFileSync(join(HOME, 'signed-in'), '');
   expect(await holdsAfterTurn()).toBe(true);
+});
+
+test('a model is named with its effort as soon as Antigravity lists it', async () => {
+  const HOME = homeWith({
+    agy: `#!/bin/sh\nif [ "$1" != models ]; then echo "$*" >> runs; elif [ -e "$HOME/online" ]; then echo g-3.6-high; else exit 1; fi\n`,
+  });
+  const services = { storage: new StorageEngine({ root: HOME, log }), estimateCost: () => null };
+  const driver = new AntigravityDriver({ ...services, environment: { HOME, PATH: `${HOME}:/bin` } });
+  const sessionId = await driver.createSession(HOME, 'Work');
+  const modelsOfRuns = async () => {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    driver.onEvent((event) => event.type === 'session.idle' && resolve());
+    const settings = { modelId: 'g-3.6', thinkingLevel: 'high' };
+    await driver.sendPrompt(HOME, { sessionId, text: 'Hello', attachments: [], settings });
+    await promise;
+    return [...readFileSync(join(HOME, 'runs'), 'utf8').matchAll(/--model (\S+)/g)].map(([, model]) => model);
+  };
+  expect(await modelsOfRuns()).toEqual(['g-3.6']);
+  writeFileSync(join(HOME, 'online'), '');
+  expect(await modelsOfRuns()).toEqual(['g-3.6', 'g-3.6-high']);
 });
 
 test('a failure of before is not told again after a restart of the app', async () => {
