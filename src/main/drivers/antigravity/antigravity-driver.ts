@@ -84,7 +84,10 @@ export class AntigravityDriver extends PersistentCliDriver {
   }
 
   override async prepareUtilityRuntime(request: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
-    return withCommandVariables(await antigravityOverlay(request.resolvedUtilities, this.#home, this.log), request);
+    const overlay = await antigravityOverlay(request.resolvedUtilities, this.#home, this.log);
+    // The home of a turn goes with it, and programs are signed in at the user's.
+    const commandEnvironment = { HOME: homedir(), ...request.commandEnvironment };
+    return withCommandVariables(overlay, { ...request, commandEnvironment });
   }
 
   override async applyPreparedUtilityRuntime(

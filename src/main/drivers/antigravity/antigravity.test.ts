@@ -1,8 +1,9 @@
+import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -110,6 +111,18 @@ test('a model is named with its effort as soon as Antigravity lists it', async (
   expect(await modelsOfRuns()).toEqual(['g-3.6']);
   writeFileSync(join(HOME, 'online'), '');
   expect(await modelsOfRuns()).toEqual(['g-3.6', 'g-3.6-high']);
+});
+
+test("commands know the user's own home, though Antigravity has one for the turn", async () => {
+  const folder = homeWith({});
+  const services = { storage: new StorageEngine({ root: folder, log }), estimateCost: () => null };
+  const driver = new AntigravityDriver({ ...services, environment: { HOME: folder } });
+  const overlay = await driver.prepareUtilityRuntime({ projectPath: folder, sessionId: 's', resolvedUtilities: [] });
+  const script = join(folder, 'script');
+  writeFileSync(script, overlay.configFiles?.find(({ id }) => id === 'shell-bash')?.content ?? '');
+  const env = { ...process.env, HOME: folder, BASH_ENV: script };
+  const home = execFileSync('sh', ['-c', 'bash -c "cd && pwd"; true'], { env, encoding: 'utf8' });
+  expect(home.trim()).toBe(realpathSync(homedir()));
 });
 
 test('a failure of before is not told again after a restart of the app', async () => {
