@@ -215,21 +215,25 @@ export class ExtensionInstallation {
         const { id } = prepared;
         if (!isExtensionId(id)) throw new Error('The extension did not produce a usable identity');
         assertLoadable(prepared);
+        const known = registry.get(id);
         // The registry would forget the oldest.
-        if (!registry.get(id) && registry.list().length >= MAX_EXTENSIONS)
+        if (!known && registry.list().length >= MAX_EXTENSIONS)
           throw new Error(`There is room for ${MAX_EXTENSIONS} extensions. Remove one first.`);
         report('registering', 'Installing');
+        const parts = recordParts(prepared);
+        // One that runs elsewhere is offered to be installed here as well, and keeps all that the user chose for it.
         const record: BrowserExtensionRecord = {
-          ...recordParts(prepared),
+          blockedHosts: [],
+          allowedHosts: [],
+          installedAt: Date.now(),
+          ...known,
+          ...parts,
           id,
           source: input.source,
           webstoreId: context.webstoreId,
-          blockedHosts: [],
-          allowedHosts: [],
-          pinned: false,
+          pinned: known?.pinned === true && parts.hasButton,
           enabled: true,
-          boxes: input.boxes,
-          installedAt: Date.now(),
+          boxes: [...new Set([...(known?.enabled ? known.boxes : []), ...input.boxes])],
         };
         await this.whileBusy(id, () => this.replaceCopy(record, finished));
         report('done', `Installed ${prepared.name}`);

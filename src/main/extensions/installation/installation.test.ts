@@ -32,8 +32,8 @@ async function setUp() {
   } satisfies ExtensionRuntime;
   extensions.runtime = runtime;
   let last = 0;
-  const install = (value: string, source: 'webstore' | 'folder' = 'webstore') =>
-    extensions.installation.install({ installId: `i${(last += 1)}`, source, value, boxes: ['box:a'] });
+  const install = (value: string, source: 'webstore' | 'folder' = 'webstore', boxes = ['box:a']) =>
+    extensions.installation.install({ installId: `i${(last += 1)}`, source, value, boxes });
   const progress = () => sent('browser:extensionInstallProgress').map(([line]) => line as ExtensionInstallProgress);
   const source = (id: string, file = ''): string => join(extensionSourceDirectory(root, id), file);
   /** Nothing half done stays. */
@@ -142,6 +142,20 @@ test('a package that is not whole, not its publisher’s or not credible is refu
   await extensions.installation.uninstall(id);
   expect([existsSync(source(id)), extensions.list()]).toEqual([false, []]);
   expect(browser.web.session('box-former').extensions).toMatchObject({ erased: [id] });
+});
+
+test('who installs an extension in one more place keeps it in the others, and off the sites that it must not see', async () => {
+  const { store, extensions, install } = await setUp();
+  const id = await store.publish('consent', REAL_EXTENSIONS.consent);
+  const { installedAt } = await install(id);
+  const chosen = { pinned: true, blockedHosts: ['bank.example'], allowedHosts: [] };
+  await extensions.settings.update(id, chosen);
+  const again = await install(id, 'webstore', ['box:b']);
+  expect(again).toMatchObject({ ...chosen, boxes: ['box:a', 'box:b'], installedAt });
+  // Where it was switched off, nobody has asked for it again.
+  await extensions.settings.update(id, { enabled: false });
+  const inOne = await install(id, 'webstore', ['box:c']);
+  expect(inOne).toMatchObject({ ...chosen, enabled: true, boxes: ['box:c'] });
 });
 
 test('a folder is copied without what links to elsewhere, and refused where that cannot work', async () => {
