@@ -206,9 +206,16 @@ test('no tab is lost to the end of another, to a closed browser or to the archiv
   await browser.tab('Second').click();
   await isSeen('#00f');
   await browser.click(20, 20);
+  const answer = (word: 'Stay' | 'Leave') =>
+    page.getByRole('alertdialog', { name: 'Leave this page?' }).getByRole('button', { name: word }).click();
   await press(page, 'Close Second');
-  await page.getByRole('alertdialog', { name: 'Leave this page?' }).getByRole('button', { name: 'Stay' }).click();
+  await answer('Stay');
   expect(await titles()).toEqual(all);
+  await press(page, 'No box');
+  await pick(page, 'New box…');
+  await name(page, 'Work');
+  await answer('Stay');
+  await page.getByRole('button', { name: 'No box' }).waitFor();
 
   const told = (text: string) => site.requests.filter((url) => url === `/told?${text}`).length;
   await browser.tab('First').click();
@@ -218,8 +225,12 @@ test('no tab is lost to the end of another, to a closed browser or to the archiv
   await browser.click(20, 60);
   await page.keyboard.type('pw');
   await expect.poll(() => told('secret')).toBe(2);
-  await page.getByRole('button', { name: 'Global browser' }).click({ button: 'right' });
-  await pick(page, 'Close browser');
+  for (const word of ['Stay', 'Leave'] as const) {
+    await browser.tab('First').click();
+    await page.getByRole('button', { name: 'Global browser' }).click({ button: 'right' });
+    await pick(page, 'Close browser');
+    await answer(word);
+  }
   await Browsing.open(page);
   await browser.go(`${site.origin}/first`);
   await browser.shows('First');

@@ -174,11 +174,18 @@ export class TabList {
     });
   }
 
-  /** Their pages end, with those that their links have opened, and come back with their histories when they are shown. */
-  async hibernate(...tabIds: string[]): Promise<void> {
+  /**
+   * Their pages end, with those that their links have opened, and come back with their histories when they are shown. Not while
+   * the reader wants to stay with unsaved work; `onLeft` runs once that is settled.
+   */
+  async hibernate(tabIds: readonly string[], onLeft: () => void = () => {}): Promise<void> {
     const { states } = browserNewsOf(this.#workspace);
     const front = this.front(this.find(tabIds[0])?.projectId ?? '');
     const ending = tabsEndingWith(tabIds, 'hibernated', states.get().values(), front?.tabId);
+    if (!(await mayLeavePages(this.#workspace, ending))) return;
+    // A tab comes to the front to ask, and could not rest there.
+    if (front && this.front(front.projectId)?.tabId !== front.tabId) this.activate(front.tabId);
+    onLeft();
     await this.#endPages(tabIds, 'hibernated');
     this.rest((tab) => ending.has(tab.tabId));
   }
@@ -192,9 +199,9 @@ export class TabList {
     }));
   }
 
-  /** A page can't change its jar, so another one takes its place. */
+  /** A page can't change its jar, so another one takes its place, unless the reader wants to stay with unsaved work. */
   async reopenInBox(tabId: string, boxId: string | null): Promise<void> {
-    if (this.find(tabId)?.boxId === boxId) return;
+    if (this.find(tabId)?.boxId === boxId || !(await mayLeavePages(this.#workspace, new Set([tabId])))) return;
     await this.#endPages([tabId], 'boxed');
     this.change(tabId, { boxId });
     browserNewsOf(this.#workspace).forget([tabId]);

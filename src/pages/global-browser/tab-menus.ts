@@ -49,15 +49,20 @@ export async function showSelectionMenu(workspace: Workspace, tabIds: readonly s
     canCreateGroup: choices.groups.length < MAX_BROWSER_TAB_GROUPS,
   };
   const choice = await workspace.api.invoke('browser:tabSelectionMenu', input, ...at);
-  if (choice) moveTabs(workspace, tabIds, choice);
+  if (choice) await moveTabs(workspace, tabIds, choice);
 }
 
-function moveTabs(workspace: Workspace, tabIds: readonly string[], choice: BrowserTabSelectionChoice): void {
+/** One after the other: only the tab in front can ask about unsaved work. */
+async function moveTabs(
+  workspace: Workspace,
+  tabIds: readonly string[],
+  choice: BrowserTabSelectionChoice,
+): Promise<void> {
   const tabs = globalTabsOf(workspace);
   if (choice.action === 'createGroup') return askForNewGroup(workspace, tabIds);
   for (const id of tabIds) {
     if (choice.action === 'moveToGroup') tabs.change(id, { groupId: choice.groupId });
-    else void tabs.reopenInBox(id, choice.boxId);
+    else await tabs.reopenInBox(id, choice.boxId);
   }
 }
 
@@ -91,7 +96,7 @@ export async function showTabMenu(workspace: Workspace, tab: Tab, at: At): Promi
     moveToSide: () => sideWindowsOf(workspace).moveTabHere(id, url),
     togglePin: () => tabs.change(id, { pinned: !pinned, pinnedAt: pinned ? null : Date.now() }),
     toggleMute: () => api.invoke('browser:setMuted', id, !state?.muted),
-    hibernate: () => tabs.hibernate(id),
+    hibernate: () => tabs.hibernate([id]),
     toggleBookmark: () => library.toggleBookmark(tab),
     edit: () =>
       askForName(workspace, {
@@ -142,9 +147,14 @@ export async function showRailMenu(workspace: Workspace, at: At): Promise<void> 
   if (choice?.action === 'closeAllTabs') await closeWhere(tabs, () => true);
   if (choice?.action === 'clearData') askToClearBrowser(workspace);
   if (choice?.action !== 'closeBrowser') return;
-  const { sheet } = navigation.place.get();
-  if (sheet?.kind === 'page' && sheet.page === 'browser') navigation.closeSheet();
-  await tabs.hibernate(...tabs.now.tabs.map(({ tabId }) => tabId));
+  const leave = (): void => {
+    const { sheet } = navigation.place.get();
+    if (sheet?.kind === 'page' && sheet.page === 'browser') navigation.closeSheet();
+  };
+  await tabs.hibernate(
+    tabs.now.tabs.map(({ tabId }) => tabId),
+    leave,
+  );
 }
 
 export function askToClearBrowser(workspace: Workspace): void {
