@@ -5,6 +5,7 @@ import type { AgentEvent } from '../src/lib/types/agent-event.ts';
 import type { TurnRights, TurnSendOptions } from '../src/lib/types/driver.ts';
 import { processExists } from '../src/main/base/process-exists.ts';
 import type { OpenCodeDriver } from '../src/main/drivers/opencode/opencode-driver.ts';
+import { TEST_PROJECT, testEngine } from '../src/main/chat/chat-engine/test-engine.ts';
 import { findPrograms } from '../src/main/drivers/project-program-search.ts';
 import { waitFor } from './running-app.ts';
 import type { DriverUnderTest } from './support/driver-under-test.ts';
@@ -171,6 +172,24 @@ describe.each([1, 2] as const)('the shared server of OpenCode %i', (generation) 
     expect(model.lastRequest.text).toMatch(/Attached file: notes\.json[^]*cents[^]*data:image\/png;base64/);
     for (const _ of [1, 2]) await agent.driver.deleteSession(home.project, session);
     expect(await agent.driver.holdsSession(home.project, session)).toBe(false);
+  });
+
+  test('is told the conversation anew once the user has deleted it in OpenCode itself', async () => {
+    await using app = await testEngine([agent.driver]);
+    await using _ = { [Symbol.asyncDispose]: async () => agent.listen() };
+    await app.createThread('thread');
+    const thread = () => app.engine.threadManager.findThread('thread');
+    const say = async (text: string) => {
+      model.script({ text: 'Noted' });
+      await app.engine.sendPrompt(TEST_PROJECT, 'thread', { ...settings, harnessId: 'opencode' }, text);
+      await waitFor(() => thread()?.status === 'completed' || undefined);
+      return model.lastRequest.text;
+    };
+    await say('My colour is blue');
+    const { sessionId = '' } = thread() ?? {};
+    using other = home.startDriver();
+    await other.driver.deleteSession(home.project, sessionId);
+    expect(await say('Which colour?')).toMatch(/colour is blue[^]*Which colour/);
   });
 
   test('takes a stop that comes before the turn has begun', async () => {

@@ -118,10 +118,8 @@ export class OpenCodeDriver implements AgentDriver {
   readonly #smallJobs: SmallJobs;
   readonly #threadSessions: ThreadSessions;
   readonly #runtimes = new Map<string, PreparedUtilityRuntime>();
-  /** The folders of the sessions that are known to exist: asking for one may take the start of a server. */
-  readonly #folders = new Map<string, string>();
-  /** Sessions that this driver made, and that have had no prompt yet. */
-  readonly #unused = new Set<string>();
+  /** The folders of the sessions that this driver made, and that have had no prompt yet. */
+  readonly #unused = new Map<string, string>();
   readonly #unsaved = new UnsavedWords();
   readonly #usageReads = new SingleFlight<AccountUsageReading | null>();
   #listener: ((event: AgentEvent) => void) | undefined;
@@ -227,7 +225,6 @@ export class OpenCodeDriver implements AgentDriver {
   /** One that is gone already counts as deleted. */
   async deleteSession(projectPath: string, sessionId: string): Promise<void> {
     const turn = this.#turns.get(sessionId);
-    this.#folders.delete(sessionId);
     this.#unsaved.forget(sessionId);
     this.#unused.delete(sessionId);
     try {
@@ -274,20 +271,23 @@ export class OpenCodeDriver implements AgentDriver {
         await this.deleteSession(projectPath, older).catch(() => undefined);
   }
 
-  /** A session works in the folder where it was made, and those of the other generation may be unknown. */
+  /**
+   * A session works in the folder where it was made, and those of the other generation may be unknown. OpenCode lists them
+   * all, and the user may delete one there.
+   */
   async holdsSession(projectPath: string, sessionId: string): Promise<boolean> {
-    if (!this.#folders.has(sessionId)) {
-      const folder = await this.#read(projectPath, sessionId, (link) =>
-        this.#protocol.sessionFolder(link, sessionId),
-      ).catch((error: unknown) => {
+    const folder = this.#unused.get(sessionId) ?? (await this.#folderOf(projectPath, sessionId));
+    const real = (path: string) => realpath(path).catch(() => path);
+    return folder !== undefined && (await real(folder)) === (await real(projectPath));
+  }
+
+  #folderOf(projectPath: string, sessionId: string): Promise<string | undefined> {
+    return this.#read(projectPath, sessionId, (link) => this.#protocol.sessionFolder(link, sessionId)).catch(
+      (error: unknown) => {
         if (!hasStatus(error, 400, 404)) throw error;
         return undefined;
-      });
-      if (folder === undefined) return false;
-      this.#folders.set(sessionId, folder);
-    }
-    const real = (path = '') => realpath(path).catch(() => path);
-    return (await real(this.#folders.get(sessionId))) === (await real(projectPath));
+      },
+    );
   }
 
   async holdsNativeHistory(projectPath: string, sessionId: string): Promise<boolean> {
@@ -559,8 +559,7 @@ export class OpenCodeDriver implements AgentDriver {
   async #create(link: Link, title: string): Promise<string> {
     const sessionId = await this.#protocol.createSession(link, title);
     if (!sessionId) throw new Error(`${this.#protocol.name} did not return a session id`);
-    this.#folders.set(sessionId, link.projectPath);
-    this.#unused.add(sessionId);
+    this.#unused.set(sessionId, link.projectPath);
     return sessionId;
   }
 
