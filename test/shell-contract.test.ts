@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url';
 import { chromium } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { Bounds, NavigationEvent } from '../src/shell/index.ts';
+import { TestSessionBus } from '../src/shell/test-session-bus.ts';
 import { startChromium, startFake, type Subject } from './shell-subjects.ts';
 import { TestDesktop } from './test-desktop.ts';
 
@@ -56,6 +57,31 @@ describe('a shell on Chromium, off screen', () =>
       });
     },
   ));
+
+test('large messages go on between a page and the program when the computer has slept', async () => {
+  await using system = await TestSessionBus.start();
+  const login = await system.serve('org.freedesktop.login1', '/org/freedesktop/login1', {
+    name: 'org.freedesktop.login1.Manager',
+    signals: { PrepareForSleep: { args: { start: 'b' } } },
+  });
+  vi.stubEnv('DBUS_SYSTEM_BUS_ADDRESS', system.address);
+  const { shell, open, stop } = await startChromium();
+  shell.ipc.handle('echo', (_event, bytes) => bytes);
+  await shell.app.start();
+  const page = await open();
+  // The browser closes every connection a moment after it has heard of the sleep.
+  for (let round = 0; round < 30; round += 1) {
+    if (round % 10 === 5) login.emit.PrepareForSleep?.(true);
+    if (round % 10 === 9) login.emit.PrepareForSleep?.(false);
+    const sizes = [50_000, 300_000 + round];
+    const echoes = (await Promise.all(
+      sizes.map((size) => page.do('invoke', 'echo', new Uint8Array(size))),
+    )) as Uint8Array[];
+    expect(echoes.map(({ length }) => length)).toEqual(sizes);
+    await pause(50);
+  }
+  await stop();
+});
 
 describe.skipIf(!TestDesktop.isAvailable())(
   'a shell on Chromium, in real windows (needs Xvfb, openbox and xdotool)',

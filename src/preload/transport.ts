@@ -1,9 +1,10 @@
+import { SideRoad } from '../lib/windows/side-road.ts';
 import {
+  ASK_FOR_SIDE_ROAD,
   encode,
   isLarge,
   OrderedInbox,
   placeOf,
-  toFrame,
   type BridgeReceiver,
   type BridgeSeed,
   type FromPage,
@@ -39,6 +40,9 @@ export function connect(): PageTransport | null {
   return seed ? new Connection(seed) : null;
 }
 
+/** A computer that falls asleep, or wakes, opens no connection for a while. */
+const REOPEN_MS = 500;
+
 interface PendingCall {
   resolve(value: unknown): void;
   reject(error: Error): void;
@@ -52,7 +56,7 @@ class Connection implements PageTransport {
   readonly #listeners = new Map<string, Set<(...args: unknown[]) => void>>();
   readonly #inbox = new OrderedInbox((message) => this.#take(message as ToPage), inNextTask);
   readonly #sideRoad = new SideRoad(
-    () => this.#post({ kind: 'side-road' }),
+    () => this.#seed.post(ASK_FOR_SIDE_ROAD),
     (frame) => this.#inbox.frame(frame),
   );
   readonly #paths = new FilePaths((id) => this.#post({ kind: 'path', id }));
@@ -73,6 +77,7 @@ class Connection implements PageTransport {
       text: (text) => this.#inbox.text(text),
       file: (id) => this.#paths.file(id),
       offered: () => this.#offered.field,
+      openSideRoad: (address) => this.#openSideRoad(address),
     };
     Object.defineProperty(globalThis, '__bridgeReceiver', { value: receiver, configurable: true });
     this.#post({ kind: 'ready' });
@@ -142,10 +147,25 @@ class Connection implements PageTransport {
         return;
       case 'path':
         this.#paths.learn(message.id, message.path);
-        return;
-      case 'side-road':
-        this.#sideRoad.open(message.address);
     }
+  }
+
+  #openSideRoad(address: string): void {
+    const socket = new WebSocket(address);
+    socket.binaryType = 'arraybuffer';
+    let isOpen = false;
+    socket.addEventListener('open', () => {
+      isOpen = true;
+      this.#sideRoad.opened(socket);
+    });
+    socket.addEventListener('message', ({ data }: MessageEvent<ArrayBuffer>) =>
+      this.#sideRoad.take(socket, new Uint8Array(data)),
+    );
+    socket.addEventListener('close', () => {
+      if (isOpen) this.#sideRoad.closed(socket);
+      // The address is spent, and the main process may be waiting at it.
+      else setTimeout(() => this.#seed.post(ASK_FOR_SIDE_ROAD), REOPEN_MS);
+    });
   }
 
   #settle(id: number): PendingCall | undefined {
@@ -170,46 +190,5 @@ function callSafely(listener: (...args: unknown[]) => void, args: readonly unkno
     listener(...args);
   } catch (error) {
     reportError(error);
-  }
-}
-
-/** Large parcels travel over a socket of their own, opened when the first one comes up. */
-class SideRoad {
-  readonly #ask: () => void;
-  readonly #receive: (frame: Uint8Array) => void;
-  #socket: WebSocket | undefined;
-  #waiting: Uint8Array<ArrayBuffer>[] = [];
-  #asked = false;
-  #last = 0;
-
-  constructor(ask: () => void, receive: (frame: Uint8Array) => void) {
-    this.#ask = ask;
-    this.#receive = receive;
-  }
-
-  /** Answers the parcel's number. */
-  send(parcel: Parameters<typeof toFrame>[1]): number {
-    const number = ++this.#last;
-    const frame = toFrame(number, parcel);
-    if (this.#socket?.readyState === WebSocket.OPEN) {
-      this.#socket.send(frame);
-      return number;
-    }
-    this.#waiting.push(frame);
-    if (!this.#socket && !this.#asked) {
-      this.#asked = true;
-      this.#ask();
-    }
-    return number;
-  }
-
-  open(address: string): void {
-    const socket = new WebSocket(address);
-    socket.binaryType = 'arraybuffer';
-    socket.addEventListener('open', () => {
-      for (const frame of this.#waiting.splice(0)) socket.send(frame);
-    });
-    socket.addEventListener('message', ({ data }: MessageEvent<ArrayBuffer>) => this.#receive(new Uint8Array(data)));
-    this.#socket = socket;
   }
 }

@@ -15,6 +15,8 @@ export interface BridgeReceiver {
   file(id: number): unknown;
   /** The field for files that the next drag carries out of the window. */
   offered(): unknown;
+  /** Where the page can open a socket for large messages. */
+  openSideRoad(address: string): void;
 }
 
 /** What the page half of the bridge tells the main process. */
@@ -25,9 +27,13 @@ export type FromPage =
   | { readonly kind: 'key'; readonly input: KeyInput }
   | { readonly kind: 'open'; readonly url: string }
   /** Where on disk is the file that the page keeps under this number? */
-  | { readonly kind: 'path'; readonly id: number }
-  /** The page has a message for the side road and no address for it yet. */
-  | { readonly kind: 'side-road' };
+  | { readonly kind: 'path'; readonly id: number };
+
+/**
+ * What the page says where it needs a socket for large messages. This and the answer wait for no other message, of which one may be
+ * lying behind the socket that is missing.
+ */
+export const ASK_FOR_SIDE_ROAD = '#';
 
 /** What the main process tells the page half of the bridge. */
 export type ToPage =
@@ -35,8 +41,7 @@ export type ToPage =
   | { readonly kind: 'result'; readonly id: number; readonly value: unknown }
   | { readonly kind: 'failure'; readonly id: number; readonly message: string }
   | { readonly kind: 'withhold'; readonly chords: readonly KeyChord[] }
-  | { readonly kind: 'path'; readonly id: number; readonly path: string }
-  | { readonly kind: 'side-road'; readonly address: string };
+  | { readonly kind: 'path'; readonly id: number; readonly path: string };
 
 /** Byte arrays beyond this size are kept out of the text. */
 const INLINE_BYTES = 16 * 1024;

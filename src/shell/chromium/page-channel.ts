@@ -1,12 +1,12 @@
 import type { WebSocket } from 'ws';
+import { SideRoad } from '../../lib/windows/side-road.ts';
 import {
+  ASK_FOR_SIDE_ROAD,
   encode,
   isLarge,
   OrderedInbox,
   placeOf,
-  toFrame,
   type FromPage,
-  type Parcel,
   type ToPage,
 } from '../../lib/windows/wire.ts';
 import type { DevToolsSession } from './devtools-connection.ts';
@@ -20,7 +20,11 @@ export class PageChannel {
   readonly #session: DevToolsSession;
   readonly #receiver: Promise<string>;
   readonly #inbox: OrderedInbox;
+  readonly #loopback: LoopbackServer;
   readonly #sideRoad: SideRoad;
+  /** Ends what was opened for the side road. */
+  readonly #sockets = new Set<() => void>();
+  #isClosed = false;
 
   constructor(
     session: DevToolsSession,
@@ -30,9 +34,9 @@ export class PageChannel {
   ) {
     this.#session = session;
     this.#inbox = new OrderedInbox((message) => deliver(message as FromPage), setImmediate);
+    this.#loopback = loopback;
     this.#sideRoad = new SideRoad(
-      loopback,
-      (address) => this.post({ kind: 'side-road', address }),
+      () => this.#openSideRoad(),
       (frame) => this.#inbox.frame(frame),
     );
     this.#receiver = session
@@ -43,7 +47,8 @@ export class PageChannel {
 
   /** Takes what the page said. */
   take(text: string): void {
-    this.#inbox.text(text);
+    if (text === ASK_FOR_SIDE_ROAD) this.#openSideRoad();
+    else this.#inbox.text(text);
   }
 
   /** Fails only when the message holds something that cannot be cloned. */
@@ -52,10 +57,6 @@ export class PageChannel {
     const text = isLarge(parcel) ? placeOf(this.#sideRoad.send(parcel)) : parcel.text;
     // A document that has gone takes its messages with it.
     this.#call('function (text) { this.text(text); }', text).catch(() => {});
-  }
-
-  openSideRoad(): void {
-    this.#sideRoad.open();
   }
 
   async pathOfFile(id: number): Promise<string> {
@@ -72,7 +73,25 @@ export class PageChannel {
   }
 
   close(): void {
-    this.#sideRoad.close();
+    this.#isClosed = true;
+    for (const end of this.#sockets) end();
+  }
+
+  #openSideRoad(): void {
+    if (this.#isClosed) return;
+    const { address, withdraw } = this.#loopback.offerSocket((socket) => this.#connected(socket));
+    this.#sockets.add(withdraw);
+    this.#call('function (address) { this.openSideRoad(address); }', address).catch(() => {});
+  }
+
+  #connected(socket: WebSocket): void {
+    this.#sockets.add(() => socket.terminate());
+    socket.on('error', () => {});
+    socket.on('close', () => this.#sideRoad.closed(socket));
+    socket.on('message', (data: Buffer) =>
+      this.#sideRoad.take(socket, new Uint8Array(data.buffer, data.byteOffset, data.byteLength)),
+    );
+    this.#sideRoad.opened(socket);
   }
 
   async #call(
@@ -84,54 +103,5 @@ export class PageChannel {
       functionDeclaration,
       arguments: [{ value }],
     });
-  }
-}
-
-/** Large parcels travel over a socket of their own, opened when the first one comes up. */
-class SideRoad {
-  readonly #loopback: LoopbackServer;
-  readonly #announce: (address: string) => void;
-  readonly #receive: (frame: Uint8Array) => void;
-  #socket: WebSocket | undefined;
-  #offer: { withdraw(): void } | undefined;
-  #waiting: Uint8Array[] = [];
-  #last = 0;
-
-  constructor(loopback: LoopbackServer, announce: (address: string) => void, receive: (frame: Uint8Array) => void) {
-    this.#loopback = loopback;
-    this.#announce = announce;
-    this.#receive = receive;
-  }
-
-  /** Answers the parcel's number. */
-  send(parcel: Parcel): number {
-    const number = ++this.#last;
-    const frame = toFrame(number, parcel);
-    if (this.#socket) {
-      this.#socket.send(frame);
-      return number;
-    }
-    this.#waiting.push(frame);
-    this.open();
-    return number;
-  }
-
-  open(): void {
-    if (this.#offer) return;
-    const offer = this.#loopback.offerSocket((socket) => {
-      this.#socket = socket;
-      socket.on('error', () => {});
-      socket.on('message', (data: Buffer) =>
-        this.#receive(new Uint8Array(data.buffer, data.byteOffset, data.byteLength)),
-      );
-      for (const frame of this.#waiting.splice(0)) socket.send(frame);
-    });
-    this.#offer = offer;
-    this.#announce(offer.address);
-  }
-
-  close(): void {
-    this.#offer?.withdraw();
-    this.#socket?.terminate();
   }
 }

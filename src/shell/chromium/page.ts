@@ -302,9 +302,6 @@ export class ChromiumPage extends PageBase implements PageContents {
             (path) => channel.post({ kind: 'path', id: message.id, path }),
             () => {},
           );
-        return;
-      case 'side-road':
-        channel.openSideRoad();
     }
   }
 
