@@ -107,7 +107,7 @@ export function readAcpAgentInput(value: unknown): AcpAgentInput {
   return {
     name: textOr(value['name'], ''),
     command: textOr(value['command'], ''),
-    args: textsIn(value['args']),
+    ...(Array.isArray(value['args']) && { args: textsIn(value['args']) }),
     ...(isAcpAgentId(value['id']) && { id: value['id'] }),
     ...clearable('updateCommand'),
     ...clearable('icon'),

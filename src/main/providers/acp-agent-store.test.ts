@@ -148,6 +148,12 @@ test('what the page leaves out stays, what it clears goes', () => {
     createdAt: 1,
     updatedAt: 2,
   });
+  // As it is switched off.
+  const off = readAcpAgentInput({ name: 'A', command: 'a', enabled: false });
+  expect(normalizeAcpAgent(off, { ...existing, args: ['--acp'] }, 2)).toMatchObject({
+    args: ['--acp'],
+    enabled: false,
+  });
   expect(() => readAcpAgentInput('x')).toThrow('An ACP agent is required');
   expect(acpUpdateCommandFor({ command: '/usr/bin/gemini' })).toContain('@google/gemini-cli');
 });
