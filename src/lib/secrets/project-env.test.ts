@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import {
   envAssignment,
   filesFor,
+  filledIn,
   normalizeGroup,
   parseProjectEnvFile,
   sortFiles,
@@ -53,6 +54,23 @@ test.each(['plain', '', ' ends ', 'a#b', `it's`, '"quoted"', 'two\nlines', 'back
 
 test('a value that no env file can hold is not written', () => {
   expect(envAssignment('A', '\'"`\n')).toBeUndefined();
+});
+
+test('a value that names others holds them', () => {
+  const values = {
+    HOST: 'db.test',
+    USER: 'me$',
+    URL: 'postgres://${USER}@$HOST:${PORT:-5432}/${HOST}_a',
+    LOOP: '$LOOP$A',
+  };
+  expect(filledIn({ ...values, COPY: '<$URL>', PRICE: '\\$HOST $5 ${GONE} $HOSTS' })).toEqual({
+    HOST: 'db.test',
+    USER: 'me$',
+    URL: 'postgres://me$@db.test:5432/db.test_a',
+    LOOP: '$LOOP$A',
+    COPY: '<postgres://me$@db.test:5432/db.test_a>',
+    PRICE: '\\$HOST $5 ${GONE} $HOSTS',
+  });
 });
 
 test('files apply from the project down to the folder', () => {

@@ -75,6 +75,20 @@ export function envAssignment(name: string, value: string): string | undefined {
     });
 }
 
+/** What a value may name another by: `$NAME`, `${NAME}`, or `${NAME:-what stands in for it}`. */
+const NAMED = /(?<!\\)\$(?:\{(\w+)(?::?-([^{}]*))?\}|(\w+))/g;
+
+/** With the values that others name put into them: programs do that with what they read, not with what they are given. */
+export function filledIn(values: Readonly<Record<string, string>>): Record<string, string> {
+  const fill = (text: string, within: readonly string[]): string =>
+    text.replace(NAMED, (whole: string, braced?: string, otherwise?: string, bare?: string) => {
+      const name = braced ?? bare ?? '';
+      const value = Object.hasOwn(values, name) && !within.includes(name) ? values[name] : undefined;
+      return value === undefined ? (otherwise ?? whole) : fill(value, [...within, name]);
+    });
+  return Object.fromEntries(Object.entries(values).map(([name, value]) => [name, fill(value, [name])]));
+}
+
 export function projectEnvReference(secretRef: string): string {
   return REFERENCE + secretRef;
 }

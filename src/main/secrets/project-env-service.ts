@@ -5,6 +5,7 @@ import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import {
   envFilePath,
   filesFor,
+  filledIn,
   isEnvReference,
   normalizeGroup,
   parseProjectEnvFile,
@@ -357,7 +358,7 @@ export class ProjectEnvService {
     );
     const given = outcomes.flatMap(({ entry, value }) => (value === undefined ? [] : [{ entry, value }]));
     return {
-      environment: Object.fromEntries(given.map(({ entry, value }) => [entry.name, value])),
+      environment: filledIn(Object.fromEntries(given.map(({ entry, value }) => [entry.name, value]))),
       preview: {
         entries: byName(given.map(({ entry }) => entry)),
         skipped: outcomes.flatMap(({ entry, reason }) => (reason === undefined ? [] : [{ name: entry.name, reason }])),
