@@ -24,6 +24,9 @@ test('what one run encrypts the next one reads, once its person has opened the k
   expect(keyring.asked).toBe(2);
   expect(told).toEqual([true, false, true, false]);
 
+  Object.assign(keyring, { isLocked: true, isSecretive: true });
+  expect(await open().decrypt(sealed), 'a keyring that hides the key').toMatchObject({ text: 'sésame' });
+
   keyring.secret = Buffer.alloc(32);
   await expect(open().decrypt(sealed), 'another key').rejects.toThrow();
 });

@@ -109,23 +109,18 @@ class KeyringClient {
       body: ['plain', new Variant('s', '')],
     });
     const known = await this.#findItem(attributes);
-    if (known) {
-      const [, , secret] = await this.#call<[string, Buffer, Buffer]>({
-        path: known,
-        interface: ITEM,
-        member: 'GetSecret',
-        signature: 'o',
-        body: [session],
-      });
-      return Buffer.from(secret);
-    }
+    if (known) return await this.#readSecret(known, session);
+    const collection = await this.#openCollection();
+    // Some keyrings tell of nothing that they hold before they are open, and a second key would read none of what is kept.
+    const hidden = await this.#findItem(attributes);
+    if (hidden) return await this.#readSecret(hidden, session);
     const key = randomBytes(KEY_BYTES);
     const properties = {
       [`${ITEM}.Label`]: new Variant('s', label),
       [`${ITEM}.Attributes`]: new Variant('a{ss}', attributes),
     };
     const [item, prompt] = await this.#call<[string, string]>({
-      path: await this.#openCollection(),
+      path: collection,
       interface: COLLECTION,
       member: 'CreateItem',
       signature: 'a{sv}(oayays)b',
@@ -133,6 +128,17 @@ class KeyringClient {
     });
     if (item === NONE) await this.#ask(prompt);
     return key;
+  }
+
+  async #readSecret(item: string, session: string): Promise<Buffer> {
+    const [, , secret] = await this.#call<[string, Buffer, Buffer]>({
+      path: item,
+      interface: ITEM,
+      member: 'GetSecret',
+      signature: 'o',
+      body: [session],
+    });
+    return Buffer.from(secret);
   }
 
   async #findItem(attributes: Record<string, string>): Promise<string | undefined> {

@@ -12,6 +12,8 @@ const PATHS = {
 export class TestKeyring {
   isLocked = false;
   declines = false;
+  /** It tells of nothing that it holds before it is open. */
+  isSecretive = false;
   secret: Buffer | undefined;
   asked = 0;
 
@@ -30,7 +32,8 @@ export class TestKeyring {
           in: { attributes: 'a{ss}' },
           out: { unlocked: 'ao', locked: 'ao' },
           handler: () => {
-            const found = keyring.secret ? [PATHS.item] : [];
+            const isHidden = keyring.isLocked && keyring.isSecretive;
+            const found = keyring.secret && !isHidden ? [PATHS.item] : [];
             return keyring.isLocked ? { unlocked: [], locked: found } : { unlocked: found, locked: [] };
           },
         },
