@@ -122,6 +122,14 @@ test('the rows of a harness home follow its credentials and keep what the user s
   expect(left).toMatchObject({ id: mine?.id, label: 'Mine' });
 });
 
+test("what works under an agent's own home still does once that holds more", async () => {
+  const anthropic = entry('anthropic', 'anthropic');
+  const [home] = await registry.reconcileLegacy('pi', [anthropic]);
+  await registry.setDefault((await registry.create('pi', 'anthropic', 'Anthropic', 'Work')).id);
+  await registry.reconcileLegacy('pi', [anthropic, entry('openai', 'openai')]);
+  expect(await registry.resolveForProvider('pi', 'anthropic', home?.id)).toMatchObject({ sourceId: 'anthropic' });
+});
+
 test('the account chosen for new threads stays, whatever the harness home uses', async () => {
   const home = [entry('a', 'openai')];
   await registry.reconcileLegacy('opencode', home);

@@ -1,16 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { isReroruvCustomProviderId } from '../../lib/providers/custom-provider-id.ts';
 import type { HarnessAccount, HarnessAuthEntry } from '../../lib/types/harness.ts';
-import { accountForNewThreads } from '../../lib/workspace/thread-account.ts';
+import { accountForNewThreads, legacyHarnessAccountId, namedAccount } from '../../lib/workspace/thread-account.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { JsonStore } from '../storage/json-store.ts';
 import type { JsonStoreStorage } from '../storage/json-store.ts';
 import { chooseAccount } from './account-choice.ts';
 import { assertUniqueLabel, isGeneratedLabel, nextGeneratedLabel } from './account-labels.ts';
-import { harnessHomeAccount, legacyHarnessAccountId, reconciledLegacyAccounts } from './legacy-accounts.ts';
+import { harnessHomeAccount, reconciledLegacyAccounts } from './legacy-accounts.ts';
 import { agentRecord } from '../drivers/agent-records.ts';
-
-export { legacyHarnessAccountId } from './legacy-accounts.ts';
 
 const DOCUMENT = 'harness-accounts.json';
 const CONTAINERS = 'harness-accounts';
@@ -110,7 +108,7 @@ export class HarnessAccountRegistry {
     const rows = providerId
       ? (await this.list(harnessId)).filter((row) => row.providerId === providerId)
       : [await this.resolve(harnessId, accountId)];
-    return rows.find(({ id }) => id === accountId) ?? chooseAccount(rows) ?? harnessHomeAccount(harnessId, providerId);
+    return namedAccount(rows, accountId) ?? chooseAccount(rows) ?? harnessHomeAccount(harnessId, providerId);
   }
 
   /** The variables that point the account's harness at its credentials; none for the harness's own home. */

@@ -1,10 +1,8 @@
 import { createHash } from 'node:crypto';
 import { isReroruvCustomProviderId } from '../../lib/providers/custom-provider-id.ts';
 import type { HarnessAccount, HarnessAuthEntry } from '../../lib/types/harness.ts';
+import { legacyHarnessAccountId } from '../../lib/workspace/thread-account.ts';
 import { freeLabel, isGeneratedLabel, labelKey } from './account-labels.ts';
-
-/** The account of a harness's own home. */
-export const legacyHarnessAccountId = (harnessId: string): string => `${harnessId}.default`;
 
 /** The harness with whatever its own home holds. */
 export function harnessHomeAccount(harnessId: string, providerId = ''): HarnessAccount {

@@ -1,7 +1,8 @@
 import { SingleFlight } from '../../lib/async/single-flight.ts';
 import type { HarnessAccount, HarnessAuthEntry, HarnessAuthStatus } from '../../lib/types/harness.ts';
 import type { LoginOptions, ProviderAuthStatus } from '../../lib/types/providers/provider-account.ts';
-import { type HarnessAccountRegistry, legacyHarnessAccountId } from './harness-account-registry.ts';
+import { legacyHarnessAccountId } from '../../lib/workspace/thread-account.ts';
+import type { HarnessAccountRegistry } from './harness-account-registry.ts';
 import { agentRecord } from '../drivers/agent-records.ts';
 import { credentialsAreReadable } from '../drivers/sign-in-status.ts';
 import type { ProviderAccountOrchestrator } from './provider-account-orchestrator.ts';

@@ -2,7 +2,7 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { HarnessAccount, TerminalHandoff } from '../../lib/types/harness.ts';
 import type { LoginOptions } from '../../lib/types/providers/provider-account.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
-import { accountForNewThreads, accountOfThread } from '../../lib/workspace/thread-account.ts';
+import { accountForNewThreads, accountOfThread, namedAccount } from '../../lib/workspace/thread-account.ts';
 import type { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 
@@ -36,19 +36,16 @@ export class HarnessAccounts {
   takenBy(settings: ThreadSettings, thread: Thread | undefined): HarnessAccount | undefined {
     const takenId = accountOfThread(thread, settings);
     const own = this.of(settings.harnessId, settings.providerId, takenId);
-    return own.find(({ id }) => id === takenId) ?? accountForNewThreads(own);
+    return namedAccount(own, takenId) ?? accountForNewThreads(own);
   }
 
   /** Those that can be chosen, and the one that was chosen before it was hidden. */
   of(harnessId: string | undefined, providerId: string | undefined, chosenId?: string): HarnessAccount[] {
-    return this.list
+    const all = this.list
       .get()
-      .filter(
-        (account) =>
-          account.harnessId === harnessId &&
-          account.providerId === providerId &&
-          (!account.hidden || account.id === chosenId),
-      );
+      .filter((account) => account.harnessId === harnessId && account.providerId === providerId);
+    const chosen = namedAccount(all, chosenId);
+    return all.filter((account) => !account.hidden || account === chosen);
   }
 
   isForNewThreads({ id, harnessId, providerId }: HarnessAccount): boolean {

@@ -2,7 +2,7 @@ import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { mapInBatches } from '../../../../lib/async/work-queue.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
-import { legacyHarnessAccountId } from '../../../accounts/harness-account-registry.ts';
+import { legacyHarnessAccountId } from '../../../../lib/workspace/thread-account.ts';
 import { USES_ACCOUNT } from '../../../database/repositories/thread-repo-queries.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { retireSessionState } from '../sessions/session-end.ts';

@@ -1,5 +1,5 @@
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
-import { legacyHarnessAccountId } from '../../../accounts/harness-account-registry.ts';
+import { legacyHarnessAccountId } from '../../../../lib/workspace/thread-account.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
 /** The driver of an account that is in use already; makes none. */
