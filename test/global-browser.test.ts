@@ -249,6 +249,21 @@ test('no tab is lost to the end of another, to a closed browser or to the archiv
   expect(await titles()).toEqual(all);
   await expect.poll(() => told('ada')).toBe(2);
   expect(told('secret')).toBe(2);
+
+  await browser.tab('Second').click();
+  await isSeen('#00f');
+  await browser.click(20, 20);
+  await browser.tab('Second').click({ button: 'right' });
+  await pick(page, 'Move to side panel');
+  await browser.tab('Second').waitFor({ state: 'detached' });
+  for (const word of ['Stay', 'Leave'] as const) {
+    await page.getByRole('region', { name: 'Side panel' }).waitFor();
+    await page.close({ runBeforeUnload: true });
+    await answer(word);
+  }
+  await expect.poll(() => app.process.exitCode).toBe(0);
+  await using next = await RunningApp.start(home);
+  await (await openBrowser(next.page)).tab('Second').waitFor();
 });
 
 test('a download pauses, is named when the app quits, and goes on from its kept bytes after the next start', async () => {

@@ -114,7 +114,7 @@ export const invokeBrowserContract = {
   'browser:answerPermission': channel<(requestId: string, decision: BrowserPermissionDecision) => void>(),
   'browser:hide': channel<(tabId: string) => void>(),
   /** Asks the pages about unsaved work; false when the user stays with one. */
-  'browser:mayLeave': channel<(tabIds: string[]) => boolean>(),
+  'browser:mayLeave': channel<(pageIds: string[]) => boolean>(),
   'browser:destroy': channel<(tabId: string, reason: TabCloseReason) => void>(),
   'browser:runShortcut': channel<(tabId: string, action: BrowserPageAction) => void>(),
   'browser:stop': channel<(tabId: string) => void>(),

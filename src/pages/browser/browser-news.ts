@@ -1,4 +1,5 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { BrowserPopupWindow } from '../../lib/types/browser/browser-windows.ts';
 import type {
   BrowserPermissionPrompt,
   BrowserStatusOverlay,
@@ -21,6 +22,8 @@ export interface Finding {
 /** What the main process has said of the tabs that have a page, in the dock or in the global browser. */
 class BrowserNews {
   readonly states = new Store<ReadonlyMap<string, BrowserTabState>>(new Map());
+  /** The pages that stand beside tabs. */
+  readonly beside = new Store<readonly BrowserPopupWindow[]>([]);
   /** The tabs whose developer tools are open. */
   readonly inspected = new Store<ReadonlySet<string>>(new Set());
   readonly status = new Store<BrowserStatusOverlay | null>(null);
@@ -30,6 +33,7 @@ class BrowserNews {
   constructor(api: PageApi) {
     api.on('browser:panelShortcut', (tabId, target) => target === 'find' && this.wantFind(tabId));
     api.on('browser:state', (state) => this.take(state));
+    api.on('browser:popupWindows', (popups) => this.beside.set(popups));
     api.on('browser:devToolsChanged', ({ tabId, open }) => {
       const others = [...this.inspected.get()].filter((id) => id !== tabId);
       this.inspected.set(new Set(open ? [...others, tabId] : others));
@@ -55,9 +59,16 @@ class BrowserNews {
 
 export const browserNewsOf = perWorkspace(({ api }) => new BrowserNews(api));
 
-/** Has them ask about unsaved work; all of them by default. False when the reader stays with one. */
+/**
+ * Has the tabs' pages, and the pop-ups that end with them, ask about unsaved work; by default all pages. False when the reader
+ * stays with one.
+ */
 export async function mayLeavePages(workspace: Workspace, tabIds?: ReadonlySet<string>): Promise<boolean> {
-  const live = new Set(browserNewsOf(workspace).states.get().keys());
-  const asked = [...(tabIds ? live.intersection(tabIds) : live)];
+  const { states, beside } = browserNewsOf(workspace);
+  const endsWithTab = ({ tabId, side }: BrowserPopupWindow): boolean => !tabIds || (!side && tabIds.has(tabId));
+  const asked = [
+    ...[...states.get().keys()].filter((id) => tabIds?.has(id) ?? true),
+    ...beside.get().flatMap((popup) => (!popup.extension && endsWithTab(popup) ? popup.id : [])),
+  ];
   return asked.length === 0 || (await workspace.api.invoke('browser:mayLeave', asked).catch(() => true));
 }

@@ -80,9 +80,17 @@ class SideWindows {
     if (newest) this.chosenId.set(newest.id);
   }
 
+  /** A pop-up stands beside its tab only. */
+  #show(id: string): void {
+    const popup = this.popups.get().find((each) => each.id === id);
+    if (popup && !popup.side) globalTabsOf(this.#workspace).activate(popup.tabId);
+    this.#workspace.navigation.openPage('browser');
+    this.chosenId.set(id);
+  }
+
   #act(id: string, action: PopupWindowAction, boxId: string | null): void {
     const { api, notices } = this.#workspace;
-    if (action === 'show') return this.chosenId.set(id);
+    if (action === 'show') return this.#show(id);
     if (action === 'fullscreen') return this.fullId.set(id);
     const duplicates = action === 'duplicate' || action === 'duplicateBox';
     const open = (...box: [string?]): void =>

@@ -151,6 +151,7 @@ test('a pop-up stands beside a global tab and ends with it; a side window stays'
   if (!second) throw new Error('The pop-up is open');
   for (const hasUnsavedWork of [true, false]) {
     second.navigation.hasUnsavedWork = hasUnsavedWork;
+    expect(await invoke('browser:mayLeave', ['browser:one', one?.id, two?.id])).toBe(!hasUnsavedWork);
     second.input.press('w', { control: true });
     await nextTurn();
     expect([second.isDestroyed(), view.isDestroyed()]).toEqual([!hasUnsavedWork, false]);

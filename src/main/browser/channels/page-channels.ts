@@ -1,6 +1,6 @@
 import { FIND_STOP_ACTIONS } from '../../../lib/types/browser/browser-windows.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../../lib/types/thread.ts';
-import { assertEnum } from '../../../lib/validation.ts';
+import { assertEnum, validateStringList } from '../../../lib/validation.ts';
 import type { Point } from '../../../lib/windows/view-layers.ts';
 import type { KeyChord } from '../../../shell/index.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
@@ -71,7 +71,17 @@ function servePopupChannels(ipc: Ipc, browser: BrowserService, popups: BrowserPo
     const record = windows.find(validatePopupWindowId(id));
     if (record) await popups.showPopupWindowMenu(record, pointOf(x, y));
   });
-  ipc.handle('browser:openPopupAsTab', (_event, id, duplicate, box) => {
+  ipc.handle('browser:mayLeave', async (_event, ids) => {
+    // One after the other: each comes before the user when it asks.
+    for (const id of validateStringList(ids, 'Browser pages')) {
+      const isLeft = id.startsWith('popup:')
+        ? popups.mayLeave(validatePopupWindowId(id))
+        : tabs.mayLeave(validateTabId(id));
+      if (!(await isLeft)) return false;
+    }
+    return true;
+  });
+  ipc.handle('browser:openPopupAsTab', async (_event, id, duplicate, box) => {
     const record = windows.find(validatePopupWindowId(id));
     if (!record) return;
     if (typeof duplicate !== 'boolean') throw new Error('Invalid popup action');
@@ -84,6 +94,7 @@ function servePopupChannels(ipc: Ipc, browser: BrowserService, popups: BrowserPo
       tab.favicon = record.favicon;
       return browser.configuration.applyPageStyles(tab);
     }
+    if (!(await popups.mayLeave(record.id))) return;
     tabs.openNewTabFor(owner, url, { history: view.navigation.history });
     windows.close(record.id, 'opened as a browser tab');
   });

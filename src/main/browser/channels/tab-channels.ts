@@ -1,6 +1,6 @@
 import { viewSourceUrl } from '../../../lib/browser/addresses.ts';
 import { BROWSER_PAGE_ACTIONS } from '../../../lib/types/browser/browser.ts';
-import { assertEnum, validateStringList } from '../../../lib/validation.ts';
+import { assertEnum } from '../../../lib/validation.ts';
 import { Logger } from '../../base/logger.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
 import type { BrowserService } from '../browser-service.ts';
@@ -52,9 +52,6 @@ export function serveTabChannels(ipc: Pick<TrustedIpcMain, 'handle' | 'on'>, bro
     browser.configuration.setScrollbarTheme(validateScrollbarTheme(theme)),
   );
 
-  ipc.handle('browser:mayLeave', (_event, tabIds) =>
-    tabs.mayLeave(validateStringList(tabIds, 'Browser tabs').map(validateTabId)),
-  );
   ipc.handle('browser:destroy', (_event, tabId, reason) =>
     tabs.closeTab(
       validateTabId(tabId),

@@ -20,13 +20,25 @@ export class BrowserLifecycle {
     ]);
   }
 
-  /** The window is gone. Each tab comes back with its history when the next one shows it; downloads go on. */
+  /**
+   * The window is gone. Each tab comes back with its history when the next one shows it, and so does what the user has put at
+   * the side; downloads go on.
+   */
   async release(): Promise<void> {
-    const { hooks, views, tabs, history } = this.#browser;
+    const { hooks, views, tabs, history, popups, environment } = this.#browser;
+    const aside = (popups?.windows.all() ?? [])
+      .filter(({ side }) => side)
+      .map(({ view, firstUrl, favicon, boxId }) => {
+        const { url, title } = view.navigation;
+        return { url: url || firstUrl, title, favicon, boxId };
+      });
+    const kept = environment.library
+      .keepAsTabs(aside)
+      .catch((error: unknown) => Logger.error('Pages at the side could not be kept as tabs:', error));
     void hooks.releasing.run();
     views.releaseRendererSurfaces();
     for (const { tabId } of tabs.all()) tabs.closeTab(tabId, 'hibernated');
-    await history.store.flush();
+    await Promise.all([history.store.flush(), kept]);
   }
 
   /** The app ends: all that is only in memory, here or in a jar's process, is written. */

@@ -1,6 +1,7 @@
 import type {
   BrowserBookmarksSnapshot,
   BrowserHistorySnapshot,
+  GlobalBrowserTab,
   GlobalBrowserTabsSnapshot,
 } from '../../../lib/types/browser/browser-library.ts';
 import type { NamedChoice } from '../../../lib/types/browser/browser.ts';
@@ -65,6 +66,11 @@ class BrowserLibraryFile<Snapshot> {
     this.#known = snapshot;
   }
 
+  /** Like another instance: what the pages hold stays as they know it. */
+  async change(change: (stored: Snapshot) => unknown): Promise<void> {
+    await this.#store.update((stored) => this.#parse(change(stored ?? this.#parse(null))));
+  }
+
   async clear(): Promise<void> {
     const nothing = this.#parse(null);
     await this.#store.update(() => nothing);
@@ -117,6 +123,11 @@ export class BrowserLibrary {
   async saveTabs(value: unknown): Promise<void> {
     await this.tabs.save(value);
     this.#rememberBoxes(parseGlobalBrowserTabsSnapshot(value));
+  }
+
+  /** Pages that had no row; without this, nothing would lead back to them. */
+  async keepAsTabs(pages: readonly Pick<GlobalBrowserTab, 'url' | 'title' | 'favicon' | 'boxId'>[]): Promise<void> {
+    if (pages.length > 0) await this.tabs.change(({ tabs, ...rest }) => ({ ...rest, tabs: [...tabs, ...pages] }));
   }
 
   async flush(): Promise<void> {

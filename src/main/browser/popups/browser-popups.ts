@@ -70,13 +70,19 @@ export class BrowserPopups {
     return this.windows.host(owner, view, { url, side: false, viewport: null, extension });
   }
 
+  /** Has its page ask about unsaved work. False when the user stays with it. */
+  async mayLeave(id: string): Promise<boolean> {
+    const record = this.windows.find(id);
+    const show = (): void => this.#browser.send('browser:popupWindowAction', id, 'show', null);
+    return !record || this.#browser.tabs.mayLeavePage(record.view, show);
+  }
+
   /** Unless the user stays with unsaved work. An extension's pop-up is put away, and keeps what it shows. */
   async closeByUser(id: string): Promise<void> {
     const record = this.windows.find(id);
     if (!record) return;
     if (record.extension?.kind !== 'popup') {
-      const show = (): void => this.#browser.send('browser:popupWindowAction', id, 'show', null);
-      if (await this.#browser.tabs.mayLeavePage(record.view, show)) this.windows.close(id, CLOSED_BY_USER);
+      if (await this.mayLeave(id)) this.windows.close(id, CLOSED_BY_USER);
       return;
     }
     const hadKeyboard = record.view.surface.isFocused();

@@ -169,7 +169,7 @@ test('a page that was asked about unsaved work answers its later questions itsel
       view.dialogs.answer({ accept: false });
       return (await asked).accept;
     };
-    expect(await browser.tabs.mayLeave([A])).toBe(false);
+    expect(await browser.tabs.mayLeave(A)).toBe(false);
     void view.dialogs.raise({ type: 'confirm', host: '', message: 'Delete it?', defaultText: '' }).then(answered);
     await vi.advanceTimersByTimeAsync(10_000);
     expect(answered).not.toHaveBeenCalled();

@@ -132,14 +132,11 @@ export class BrowserTabs {
     }
   }
 
-  /** Asks one page after the other about unsaved work, and shows it then. False as soon as the user stays with one. */
-  async mayLeave(tabIds: readonly string[]): Promise<boolean> {
-    for (const tabId of tabIds) {
-      const view = this.get(tabId)?.view;
-      const show = (): void => this.#browser.send('browser:panelShortcut', tabId, 'show-tab');
-      if (view && !(await this.mayLeavePage(view, show))) return false;
-    }
-    return true;
+  /** Has the page ask about unsaved work, and shows it then. False when the user stays with it. */
+  async mayLeave(tabId: string): Promise<boolean> {
+    const view = this.get(tabId)?.view;
+    const show = (): void => this.#browser.send('browser:panelShortcut', tabId, 'show-tab');
+    return !view || this.mayLeavePage(view, show);
   }
 
   /** The same for any page; `show` brings it before the user when it asks. */
