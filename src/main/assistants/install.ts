@@ -39,8 +39,8 @@ export function installAssistants(
   );
   core.onStart('services', 'assistant scheduler', async () => {
     const { scheduler } = await assistants.get();
-    await scheduler.start();
     core.schedulers.assistantScheduler = scheduler;
+    await scheduler.start();
     await scheduler.catchUp();
   });
   core.onStart('services', 'heartbeats', async () => {

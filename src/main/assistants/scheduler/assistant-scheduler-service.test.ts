@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AssistantSchedule } from '../../../lib/types/assistant.ts';
 import type { Database } from '../../database/database.ts';
 import { testDatabase } from '../../database/test-database.ts';
@@ -44,6 +44,7 @@ beforeEach(async () => {
 });
 afterEach(() => {
   for (const scheduler of open) scheduler.stop();
+  vi.useRealTimers();
   database[Symbol.dispose]();
   rmSync(root, { recursive: true, force: true });
 });
@@ -327,6 +328,33 @@ test('a run that can not even begin is told as missed, once for all that fail al
       .poll(() => scheduler.listMissedRuns())
       .toMatchObject([{ threadId: taskId, dueAt: clock, title: 'Digest', reason: 'not-started' }]);
   }
+});
+
+test('a start on a full disk costs no run that falls due once there is room again', async () => {
+  await addTask('Digest');
+  clock = NINE - DAY + HOUR;
+  const { scheduler, missedRuns } = instance();
+  vi.spyOn(missedRuns, 'record').mockRejectedValueOnce(new Error('ENOSPC: no space left on device'));
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  await scheduler.start();
+  clock = NINE + 20 * SECOND;
+  vi.advanceTimersByTime(30 * SECOND);
+  await dispatched(1);
+});
+
+test('a clock that ran ahead takes no slot that is still to come', async () => {
+  const { taskId } = await addTask('Digest');
+  const { scheduler } = instance();
+  await scheduler.start();
+  clock = NINE + 300 * DAY + HOUR;
+  await scheduler.evaluate();
+  clock = NINE - HOUR;
+  await scheduler.evaluate();
+  expect(scheduler.nextDueAt(clock)).toBe(NINE);
+  clock = NINE;
+  await scheduler.evaluate();
+  await dispatched(1);
+  expect(manager.findThread(taskId)?.lastRunAt).toBe(NINE);
 });
 
 test('a damaged file of missed runs stops no schedule', async () => {

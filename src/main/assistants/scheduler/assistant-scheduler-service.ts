@@ -21,6 +21,7 @@ import type { BackgroundRunLedger } from './background-run-ledger.ts';
 import type { MissedRunStore } from './missed-run-store.ts';
 
 const TICK_MS = 30_000;
+const DAY_MS = 86_400_000;
 /** A slot found later than this is missed: the machine slept, or the app was closed. A restart takes less. */
 const MISS_GRACE_MS = 120_000;
 /** The rest waits for the next pass, so that a long absence never ends in a burst. */
@@ -37,7 +38,14 @@ interface AssistantSchedulerOptions {
   };
   tasks: Pick<
     AssistantTaskRepo,
-    'list' | 'clocks' | 'clocksViaWorker' | 'atWorkViaWorker' | 'takeSlots' | 'passSlotsViaWorker' | 'recordRun'
+    | 'list'
+    | 'clocks'
+    | 'clocksViaWorker'
+    | 'atWorkViaWorker'
+    | 'takeSlots'
+    | 'passSlotsViaWorker'
+    | 'takeUntilViaWorker'
+    | 'recordRun'
   >;
   missedRuns: MissedRunStore;
   skippedRuns: AssistantSkipStore;
@@ -71,6 +79,7 @@ export class AssistantSchedulerService {
   readonly #brokenOff = new Map<string, string>();
   #startedAt = Infinity;
   #hasResumed = false;
+  #isTidy = false;
   #ticker: NodeJS.Timeout | undefined;
   #stopped = false;
 
@@ -79,17 +88,12 @@ export class AssistantSchedulerService {
     this.#log = options.log ?? Logger;
   }
 
+  /** Never rejects: what a first pass can't do, as on a full disk, the next one makes up for. */
   async start(): Promise<void> {
-    const { missedRuns, skippedRuns, tasks } = this.#with;
-    await this.#reload();
-    await missedRuns.remove(({ status }) => status !== 'pending');
-    const clocks = new Map((await tasks.clocksViaWorker()).map((clock) => [clock.taskId, clock]));
-    await missedRuns.remove(({ threadId, dueAt }) => dueAt < (clocks.get(threadId)?.anchor ?? Infinity));
-    const now = this.#now();
-    await skippedRuns.remove((run) => isStaleSkip(run, clocks.get(run.taskId), now));
-    this.#startedAt = now;
-    if (this.#with.isOwner()) await this.#pass();
+    this.#startedAt = this.#now();
     this.refreshSchedule();
+    await this.#tick();
+    this.#with.onChange();
   }
 
   stop(): void {
@@ -327,8 +331,9 @@ export class AssistantSchedulerService {
       const { tasks, missedRuns, skippedRuns } = this.#with;
       await this.#reload();
       await this.#resumeRuns();
-      const clocks = await tasks.clocksViaWorker();
       const now = this.#now();
+      const clocks = await this.#readClocks(now);
+      await this.#tidy(clocks, now);
       const due = clocks.flatMap((clock) => {
         const dueAt = clock.ready ? previousDueAt(clock.schedule, now) : undefined;
         return dueAt === undefined || dueAt <= floorOf(clock) || skippedRuns.timesForTask(clock.taskId).has(dueAt)
@@ -361,6 +366,31 @@ export class AssistantSchedulerService {
       ))
         void this.#fire(slot);
     });
+  }
+
+  /** What the computer's clock took for past while it ran ahead is still to come. */
+  async #readClocks(now: number): Promise<TaskClock[]> {
+    const { tasks, missedRuns, onTaskChanged } = this.#with;
+    const clocks = await tasks.clocksViaWorker();
+    const isAhead = (moment: number): boolean => moment > now + DAY_MS;
+    const ahead = clocks.filter(({ lastRunAt }) => isAhead(lastRunAt)).map(({ taskId }) => taskId);
+    if (ahead.length === 0) return clocks;
+    await missedRuns.remove(({ dueAt }) => isAhead(dueAt));
+    await tasks.takeUntilViaWorker(ahead, now);
+    for (const taskId of ahead) onTaskChanged(taskId);
+    return tasks.clocksViaWorker();
+  }
+
+  /** Once for each owner of the scheduled work. */
+  async #tidy(clocks: readonly TaskClock[], now: number): Promise<void> {
+    if (this.#isTidy) return;
+    const { missedRuns, skippedRuns } = this.#with;
+    const known = new Map(clocks.map((clock) => [clock.taskId, clock]));
+    await missedRuns.remove(
+      ({ status, threadId, dueAt }) => status !== 'pending' || dueAt < (known.get(threadId)?.anchor ?? Infinity),
+    );
+    await skippedRuns.remove((run) => isStaleSkip(run, known.get(run.taskId), now));
+    this.#isTidy = true;
   }
 
   /** A run may take hours, and its failure costs no other. Never rejects. */

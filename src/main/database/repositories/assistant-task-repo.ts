@@ -135,6 +135,13 @@ export class AssistantTaskRepo {
     if (!ok) throw new Error(`Missed runs could not be noted: ${error}`);
   }
 
+  /** Whatever was taken before: the clock may have been ahead. */
+  async takeUntilViaWorker(taskIds: readonly string[], moment: number): Promise<void> {
+    const sql = 'UPDATE threads SET last_run_at = ? WHERE id IN (SELECT value FROM json_each(?))';
+    const { ok, error } = await this.#database.executeViaWorker(sql, [moment, JSON.stringify(taskIds)]);
+    if (!ok) throw new Error(`The schedules could not be set right: ${error}`);
+  }
+
   /** A run by hand takes every slot up to the moment. A later one that was taken stays so. */
   recordRun(taskId: string, takenUntil: number, dispatchedAt: number): void {
     this.#database.run(
