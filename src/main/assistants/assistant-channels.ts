@@ -80,7 +80,6 @@ function serveRecords({ core: { ipc, ...core }, manager, scheduler, broadcastCha
     const id = assistantId(givenId);
     const summary = await manager.deleteAssistant(id);
     broadcastChanged();
-    await scheduler.forgetAssistant(id, summary.removedThreadIds);
     await core.hooks.assistantDeleted.run(id);
     return summary;
   });

@@ -103,7 +103,7 @@ export async function startAssistants(
 
   threadBroadcast.subscribeThreadCorpus({
     updated: (thread) => scheduler.settleRun(thread),
-    deleted: () => undefined,
+    deleted: ({ id }) => scheduler.forgetThread(id),
   });
   const foreignAssistants = new ForeignChanges({
     instances,

@@ -223,8 +223,8 @@ test('skipped, paused, archived and manually run slots neither fire nor count as
     'No scheduled runs remain today for Skipped.',
   );
   expect(scheduler.hasRunsToday(skipped.assistantId)).toBe(false);
-  await scheduler.forgetAssistant(skipped.assistantId, [skipped.taskId]);
-  expect(scheduler.hasRunsToday(skipped.assistantId)).toBe(true);
+  scheduler.forgetThread(skipped.taskId);
+  await expect.poll(() => scheduler.hasRunsToday(skipped.assistantId)).toBe(true);
 });
 
 test('a run that takes longer than its interval passes slots over, and the latest of them waits for its end', async () => {
@@ -266,6 +266,25 @@ test('a run that takes longer than its interval passes slots over, and the lates
   await end(id);
   await scheduler.catchUp();
   expect([runs.length, scheduler.listMissedRuns()]).toMatchObject([2, [{ threadId: taskId, reason: 'at-work' }]]);
+});
+
+test('nothing calls for a deleted task, or for a run that was deleted at work', async () => {
+  const { taskId } = await addTask('Digest');
+  clock = NINE - DAY + HOUR;
+  await instance().scheduler.start();
+  clock = NINE;
+  const { scheduler, ledger } = instance();
+  await scheduler.start();
+  await dispatched(1);
+  const [run] = await ledger.list();
+  expect(scheduler.listMissedRuns()).toHaveLength(1);
+  for (const id of [run!.runThreadId, taskId]) {
+    await threads.deleteThread('assistant', id);
+    scheduler.forgetThread(id);
+  }
+  await expect.poll(() => scheduler.listMissedRuns()).toEqual([]);
+  await instance().scheduler.start();
+  expect(await ledger.list()).toMatchObject([{ acknowledgedAt: clock }]);
 });
 
 test('what the user asks in the thread of a run that is done holds up no later one', async () => {

@@ -302,15 +302,18 @@ export class AssistantSchedulerService {
     );
   }
 
-  async forgetAssistant(assistantId: string, removedThreadIds: readonly string[]): Promise<void> {
-    const gone = new Set(removedThreadIds);
-    for (const runs of [this.#inFlight, this.#brokenOff])
-      for (const [runThreadId, taskId] of runs) if (gone.has(runThreadId) || gone.has(taskId)) runs.delete(runThreadId);
-    const removed = await Promise.all([
-      this.#with.missedRuns.remove((run) => run.assistantId === assistantId || gone.has(run.threadId)),
-      this.#with.skippedRuns.remove((run) => run.assistantId === assistantId || gone.has(run.taskId)),
-    ]);
-    if (removed.includes(true)) this.#with.onChange();
+  /** Of a deleted task nothing is left to run, and whoever deletes a run at work need not hear how it ended. */
+  forgetThread(threadId: string): void {
+    const { missedRuns, skippedRuns, ledger, onChange } = this.#with;
+    this.#brokenOff.delete(threadId);
+    if (this.#inFlight.delete(threadId)) {
+      this.#record(threadId, ledger.settle(threadId, 'failed'));
+      this.#record(threadId, ledger.acknowledge([threadId]));
+    }
+    const isMissed = (run: MissedRun): boolean => run.threadId === threadId;
+    const isSkipped = (run: SkippedAssistantRun): boolean => run.taskId === threadId;
+    if (missedRuns.listAll().some(isMissed)) this.#record(threadId, missedRuns.remove(isMissed).then(onChange));
+    if (skippedRuns.list().some(isSkipped)) this.#record(threadId, skippedRuns.remove(isSkipped).then(onChange));
   }
 
   #now(): number {
