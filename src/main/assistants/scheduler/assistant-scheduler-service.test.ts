@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AssistantSchedule } from '../../../lib/types/assistant.ts';
 import type { Database } from '../../database/database.ts';
+import { archiveStatements } from '../../database/repositories/history-repo.ts';
 import { testDatabase } from '../../database/test-database.ts';
 import { UNFOLLOWED } from '../../threads/test-threads.ts';
 import { ThreadManager } from '../../threads/thread-manager.ts';
@@ -266,6 +267,20 @@ test('a run that takes longer than its interval passes slots over, and the lates
   await end(id);
   await scheduler.catchUp();
   expect([runs.length, scheduler.listMissedRuns()]).toMatchObject([2, [{ threadId: taskId, reason: 'at-work' }]]);
+});
+
+test.each(['assistant', 'thread'] as const)('what falls due while the %s is archived was not missed', async (kind) => {
+  const { taskId, assistantId } = await addTask('Digest');
+  const { scheduler } = instance();
+  await scheduler.start();
+  const id = kind === 'thread' ? taskId : assistantId;
+  await database.transactionViaWorker(archiveStatements(kind, id, true));
+  clock = NINE - DAY + HOUR;
+  await scheduler.evaluate();
+  vi.spyOn(Date, 'now').mockReturnValueOnce(clock);
+  await database.transactionViaWorker(archiveStatements(kind, id, false));
+  await scheduler.evaluate();
+  expect([scheduler.listMissedRuns(), scheduler.nextDueAt(clock)]).toEqual([[], NINE]);
 });
 
 test('nothing calls for a deleted task, or for a run that was deleted at work', async () => {

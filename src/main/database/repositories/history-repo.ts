@@ -155,11 +155,14 @@ export function archiveStatements(kind: ArchiveKind, id: string, archived: boole
         params: [kind, id, now],
       }
     : { sql: 'DELETE FROM archives WHERE kind = ? AND entity_id = ?', params: [kind, id] };
-  if (kind !== 'thread') return [entry];
-  const thread: Statement = archived
-    ? { sql: 'UPDATE threads SET archived = 1 WHERE id = ?', params: [id] }
-    : { sql: 'UPDATE threads SET archived = 0, last_activity = ? WHERE id = ?', params: [now, id] };
-  return [entry, thread];
+  const away: Statement = { sql: 'UPDATE threads SET archived = 1 WHERE id = ?', params: [id] };
+  const back: Statement = { sql: 'UPDATE threads SET archived = 0, last_activity = ? WHERE id = ?', params: [now, id] };
+  const thread = kind === 'thread' ? [archived ? away : back] : [];
+  if (archived || kind === 'project') return [entry, ...thread];
+  // What fell due in the archive was not missed.
+  const clock = `UPDATE threads SET last_run_at = max(coalesce(last_run_at, 0), ?)
+    WHERE ${kind === 'thread' ? 'id' : 'assistant_id'} = ? AND assistant_id IS NOT NULL AND assistant_task_id IS NULL`;
+  return [entry, ...thread, { sql: clock, params: [now, id] }];
 }
 
 /**
