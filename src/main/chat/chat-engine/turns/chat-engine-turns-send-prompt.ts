@@ -1,6 +1,7 @@
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
 import { saidAt } from '../../../../lib/conversation/said-at.ts';
+import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { messageId } from '../../../../lib/ids.ts';
 import { hasTag, UTILITY_TAG } from '../../../../lib/gateway/message-tags.ts';
@@ -508,9 +509,10 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       });
       watchTurn(host, record);
     }
-    if (origin === 'user' && units.memory) {
+    // What a button sends, or the app to go on with, is nothing that the user said for good.
+    if (origin === 'user' && !request.presentation && units.memory) {
       state.pendingMemoryDecisions.set(sessionId, {
-        userMessage: request.text,
+        userMessage: textOfParts(message.parts),
         settings,
         references: request.promptReferences ?? [],
       });

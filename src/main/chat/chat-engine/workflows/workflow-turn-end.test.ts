@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { AssignmentTask } from '../../../../lib/types/planning/assignment.ts';
+import type { MessageDetails } from '../../../../lib/types/prompt-reference.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
@@ -43,9 +44,9 @@ function coordinate({ engine }: TestEngine, tasks: Task[] = []) {
   return { assignment, audit };
 }
 
-async function turn(running: TestEngine, text = 'Go'): Promise<Thread | undefined> {
+async function turn(running: TestEngine, text = 'Go', options?: MessageDetails): Promise<Thread | undefined> {
   const { engine } = running;
-  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, text);
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, text, options);
   const { sessionId = '' } = (await engine.threadManager.getThread(TEST_PROJECT, 'thread')) ?? {};
   await awaitSessionIdleFinalization(engine, sessionId);
   return engine.threadManager.getThread(TEST_PROJECT, 'thread') as Promise<Thread | undefined>;
@@ -154,12 +155,14 @@ test('what the user said and was told may be worth remembering, once', async () 
   const memory = { proposeMemoryFromCompletedTurn, responseInstruction: async () => '' };
   Object.assign(running.engine.units, { memory });
   await running.createThread('thread');
-  driver.play(answer('Noted.'), (each) => {
+  driver.play(answer('Noted.'), answer('Welcome.'), (each) => {
     each.accept();
     each.fail('Invalid tool schema');
     each.idle();
   });
   await turn(running, 'I like tabs');
+  // The app's own words are not the user's, though they are sent for them.
+  await turn(running, 'Never tell who wrote this', { presentation: { action: 'Say hello' } });
   await turn(running, 'And that');
   expect(proposeMemoryFromCompletedTurn.mock.calls.map(([said, told]) => [said, told])).toEqual([
     ['I like tabs', 'Noted.'],
