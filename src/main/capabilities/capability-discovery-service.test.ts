@@ -133,6 +133,11 @@ test.each<[McpFileFormat, object, McpServerContent, object]>([
   ],
   ['mcpServers', { type: 'sse', url: 'u', enabled: false }, LOCAL, { command: LOCAL.command, args: ['x'] }],
   ['mcpServers', { serverUrl: 'u' }, REMOTE, { serverUrl: REMOTE.url, enabled: false }],
+  // Cline drops all of its servers for one word that it doesn't know, and Claude Code knows no switch.
+  ['cline', { url: 'u', timeout: 5 }, REMOTE, { type: 'streamableHttp', url: REMOTE.url, timeout: 5, disabled: true }],
+  ['cline', { url: 'u', disabled: true }, { transport: 'sse', url: 'u', enabled: true }, { type: 'sse', url: 'u' }],
+  ['antigravity', { serverUrl: 'u' }, REMOTE, { serverUrl: REMOTE.url, disabled: true }],
+  ['claude', { command: 'a', enabled: false }, LOCAL, { command: LOCAL.command, args: ['x'], enabled: false }],
   [
     'opencode',
     { type: 'local', command: ['a', 'b'] },

@@ -11,7 +11,9 @@ type Server = Pick<McpCapabilitySource, 'format' | 'serverName'>;
 
 /** A text that doesn't parse has no servers. */
 export function parseMcpFileEntries(format: McpFileFormat, raw: string): McpServerEntry[] {
-  return format === 'codex-toml' ? parseTomlMcpServers(raw) : parseMcpServersJson(parseMcpDocument(format, raw));
+  return format === 'codex-toml'
+    ? parseTomlMcpServers(raw)
+    : parseMcpServersJson(parseMcpDocument(format, raw), format);
 }
 
 export function parseMcpFile({ format, serverName }: Server, raw: string): McpServerEntry | null {

@@ -6,7 +6,23 @@ import { recordOf, textOf } from '../../lib/wire-readers.ts';
 
 export type McpJsonFormat = Exclude<McpFileFormat, 'codex-toml'>;
 
-const CONTAINERS: Record<McpJsonFormat, string> = { mcpServers: 'mcpServers', opencode: 'mcp' };
+interface Dialect {
+  container: string;
+  /** What a server is switched off by, and whether one that is on says so. */
+  off?: readonly [key: string, value: boolean];
+  on?: boolean;
+  /** What it calls HTTP, and what an address without a type stands for; a wrong word costs it all of its servers. */
+  http?: string;
+  untyped?: 'sse';
+}
+
+const DIALECTS: Record<McpJsonFormat, Dialect> = {
+  mcpServers: { container: 'mcpServers', off: ['enabled', false] },
+  claude: { container: 'mcpServers' },
+  cline: { container: 'mcpServers', off: ['disabled', true], http: 'streamableHttp', untyped: 'sse' },
+  antigravity: { container: 'mcpServers', off: ['disabled', true] },
+  opencode: { container: 'mcp', off: ['enabled', false], on: true },
+};
 const CONNECTION_KEYS = ['command', 'args', 'env', 'environment', 'url', 'serverUrl', 'type', 'headers'];
 
 /** Only OpenCode reads comments and trailing commas. */
@@ -14,11 +30,11 @@ export function parseMcpDocument(format: McpJsonFormat, raw: string): unknown {
   return format === 'opencode' ? parseJsonc(raw)?.value : parseJson(raw);
 }
 
-export function parseMcpServersJson(value: unknown): McpServerEntry[] {
+export function parseMcpServersJson(value: unknown, format: McpJsonFormat = 'mcpServers'): McpServerEntry[] {
   const servers = isRecord(value) ? (value['mcpServers'] ?? value['mcp']) : undefined;
   if (!isRecord(servers)) return [];
   return Object.entries(servers)
-    .map(([name, entry]) => readServer(name, isRecord(entry) ? entry : {}))
+    .map(([name, entry]) => readServer(name, isRecord(entry) ? entry : {}, DIALECTS[format]))
     .filter(({ transport, command, args }) => transport !== 'stdio' || command || args?.length);
 }
 
@@ -31,32 +47,34 @@ export function rewriteJsonMcpEntry(
 ): string | null {
   const servers = serversOf(format, raw);
   if (!servers || !(content.transport === 'stdio' ? content.command : content.url)) return null;
+  const dialect = DIALECTS[format];
+  const { container, off, on } = dialect;
   const existing = recordOf(servers, serverName) ?? {};
   const others = Object.entries(existing).filter(([key]) => !CONNECTION_KEYS.includes(key));
   const entry = {
-    ...(format === 'opencode' ? openCodeFields(content) : commonFields(content, existing)),
+    ...(format === 'opencode' ? openCodeFields(content) : commonFields(content, existing, dialect)),
     ...Object.fromEntries(others),
-    enabled: format === 'opencode' || !content.enabled ? content.enabled : undefined,
+    ...(off && { [off[0]]: content.enabled ? on : off[1] }),
   };
-  return editJsonc(raw, [CONTAINERS[format], serverName], entry);
+  return editJsonc(raw, [container, serverName], entry);
 }
 
 export function removeJsonMcpEntry(format: McpJsonFormat, serverName: string, raw: string): string | null {
   const isListed = Object.hasOwn(serversOf(format, raw) ?? {}, serverName);
-  return isListed ? editJsonc(raw, [CONTAINERS[format], serverName]) : null;
+  return isListed ? editJsonc(raw, [DIALECTS[format].container, serverName]) : null;
 }
 
 function serversOf(format: McpJsonFormat, raw: string): UnknownRecord | undefined {
   const document = parseMcpDocument(format, raw);
-  return isRecord(document) ? recordOf(document, CONTAINERS[format]) : undefined;
+  return isRecord(document) ? recordOf(document, DIALECTS[format].container) : undefined;
 }
 
-function readServer(name: string, entry: UnknownRecord): McpServerEntry {
-  const enabled = entry['enabled'] !== false;
+function readServer(name: string, entry: UnknownRecord, { off, untyped }: Dialect): McpServerEntry {
+  const enabled = !off || entry[off[0]] !== off[1];
   const { type } = entry;
   const url = textOf(entry, 'url', 'serverUrl');
   if (type === 'http' || type === 'sse' || url !== undefined) {
-    const transport = type === 'sse' ? 'sse' : 'http';
+    const transport = (type ?? untyped) === 'sse' ? 'sse' : 'http';
     return { name, transport, url: url ?? '', headers: stringMap(entry['headers']), enabled };
   }
   // OpenCode writes the program and its arguments as one list.
@@ -73,13 +91,15 @@ function openCodeFields({ transport, command, args = [], url, environment, heade
 }
 
 /** A harness's own words for the address and the transport stay: it may know no others. */
-function commonFields(content: McpServerContent, existing: UnknownRecord): UnknownRecord {
+function commonFields(content: McpServerContent, existing: UnknownRecord, dialect: Dialect): UnknownRecord {
   const { transport, command, args, url, environment, headers } = content;
-  const keptType = readServer('', existing).transport === transport ? existing['type'] : undefined;
+  const keptType = readServer('', existing, dialect).transport === transport ? existing['type'] : undefined;
   if (transport === 'stdio') return { type: keptType, command, args: filled(args), env: filled(environment) };
   if ('serverUrl' in existing && !('url' in existing))
     return { type: keptType, serverUrl: url, headers: filled(headers) };
-  return { type: keptType === undefined || keptType === 'stdio' ? transport : keptType, url, headers: filled(headers) };
+  const isOwnWord = keptType !== undefined && keptType !== 'stdio' && keptType !== 'http';
+  const type = isOwnWord ? keptType : transport === 'http' ? (dialect.http ?? transport) : transport;
+  return { type, url, headers: filled(headers) };
 }
 
 function filled<T extends object>(value: T | undefined): T | undefined {

@@ -37,6 +37,7 @@ export function HarnessServer({ source, owner, onChanged }: Props) {
   const server = answer?.value;
   const transport = unsavedTransport ?? server?.transport ?? 'stdio';
   const isLocal = transport === 'stdio';
+  const isToml = format === 'codex-toml';
   const refusal = new Error(`${configPath} could not be changed. It is as it was.`);
 
   const save = (fields: Partial<McpServerContent>) =>
@@ -77,7 +78,7 @@ export function HarnessServer({ source, owner, onChanged }: Props) {
       }
       actions={
         <>
-          {server && (
+          {server && format !== 'claude' && (
             <span className="utility-switch">
               <Tick checked={server.enabled} onChange={(enabled) => void notices.attempt(() => save({ enabled }))}>
                 Switched on
@@ -103,7 +104,7 @@ export function HarnessServer({ source, owner, onChanged }: Props) {
               <Setting name="Reached by">
                 <Segments
                   label="Reached by"
-                  choices={TRANSPORTS.filter(({ value }) => value !== 'sse' || format === 'mcpServers')}
+                  choices={TRANSPORTS.filter(({ value }) => value !== 'sse' || (format !== 'opencode' && !isToml))}
                   value={transport}
                   onChange={switchTo}
                 />
@@ -114,7 +115,7 @@ export function HarnessServer({ source, owner, onChanged }: Props) {
                 value={targetText({ ...server, transport })}
                 onSave={async (text) => save(parseTarget(transport, text))}
               />
-              {format !== 'codex-toml' && !unsavedTransport && <Values server={server} onSave={save} />}
+              {!isToml && !unsavedTransport && <Values server={server} onSave={save} />}
             </>
           ) : (
             <Setting

@@ -1,4 +1,5 @@
-export const MCP_FILE_FORMATS = ['mcpServers', 'opencode', 'codex-toml'] as const;
+/** Pi, Claude Code, Cline and Antigravity all keep a map `mcpServers`, each with words of its own. */
+export const MCP_FILE_FORMATS = ['mcpServers', 'claude', 'cline', 'antigravity', 'opencode', 'codex-toml'] as const;
 export type McpFileFormat = (typeof MCP_FILE_FORMATS)[number];
 
 export interface SkillCapabilitySource {
@@ -61,6 +62,7 @@ export interface McpServerContent {
   url?: string;
   environment?: Record<string, string>;
   headers?: Record<string, string>;
+  /** Always true in a file of Claude Code, which starts whatever stands there. */
   enabled: boolean;
 }
 

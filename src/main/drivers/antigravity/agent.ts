@@ -24,6 +24,7 @@ export const agent: AgentRecord = {
   },
   capabilities: {
     globalConfigPaths: ['.gemini/config/mcp_config.json'],
+    mcpFormat: 'antigravity',
     globalSkillDirs: ['.gemini/antigravity/skills'],
   },
   openUsage: { plan: 'antigravity' },

@@ -29,6 +29,7 @@ export const agent: AgentRecord = {
   capabilities: {
     globalConfigPaths: ['.claude.json'],
     projectConfigPaths: ['.mcp.json'],
+    mcpFormat: 'claude',
     globalSkillDirs: ['.claude/skills'],
     projectSkillDirs: ['.claude/skills'],
     ignoresSharedLayer: true,

@@ -9,6 +9,7 @@ export const agent: AgentRecord = {
   update: { args: ['update'], byNpm: true },
   capabilities: {
     globalConfigPaths: ['.cline/data/settings/cline_mcp_settings.json'],
+    mcpFormat: 'cline',
     projectSkillDirs: ['.cline/skills'],
   },
   loadsAppServersOnly: true,
