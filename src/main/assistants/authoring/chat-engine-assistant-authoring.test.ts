@@ -111,9 +111,10 @@ test('a run files the report that it declared, once, and never over an earlier o
     authoring.captureAssistantReport(run, answer, status);
 
   expect(await file('completed')).toBeNull();
-  await invoke(it, run, 'save_report', { title: '' });
+  await invoke(it, run, 'save_report', { title: 'Letters of today' });
   expect(await file('awaiting_approval')).toBeNull();
-  expect(await file('completed')).toBeNull();
+  await authoring.assistantTurnPrompt(run);
+  expect([await file('completed'), await file('completed')]).toMatchObject([{ title: 'Letters of today' }, null]);
 
   const folder = join(it.chat.engine.storage.root, 'assistant-cwd', id, 'reports');
   mkdirSync(folder, { recursive: true });

@@ -19,7 +19,7 @@ import type {
 } from '../../chat/chat-engine/workflows/assistant-units.ts';
 import { AssistantRepo } from '../../database/repositories/assistant-repo.ts';
 import type { AssistantManager } from '../assistant-manager.ts';
-import { writeAssistantReport } from '../runs/assistant-report-service.ts';
+import { assistantReportIsTerminal, writeAssistantReport } from '../runs/assistant-report-service.ts';
 import { AssistantModelFallback } from '../runs/model-fallback.ts';
 import { undelivered } from '../runs/delivery.ts';
 import { type AssistantReportDeclaration, assistantReportUtility } from '../runs/report-utility.ts';
@@ -53,7 +53,7 @@ export class ChatEngineAssistantAuthoring extends EngineUnit {
   readonly #assistantRepo: AssistantRepo;
   readonly #with: AuthoringOptions;
   readonly #fallback: AssistantModelFallback;
-  /** By thread, until its turn ends. */
+  /** By thread, until its work ends. */
   readonly #declaredAssistantReports = new Map<string, AssistantReportDeclaration>();
 
   constructor(host: ChatEngine, manager: Pick<AssistantManager, 'updateAssistant'>, options: AuthoringOptions) {
@@ -76,8 +76,6 @@ export class ChatEngineAssistantAuthoring extends EngineUnit {
   // Turns
 
   async assistantTurnPrompt(thread: Thread): Promise<AssistantTurnPrompt | undefined> {
-    // What an earlier turn declared was lost with it.
-    this.#declaredAssistantReports.delete(thread.id);
     const assistant = this.#assistantOf(thread);
     if (!assistant) return undefined;
     if (this.#assistantConversation(thread) === 'run')
@@ -189,7 +187,9 @@ export class ChatEngineAssistantAuthoring extends EngineUnit {
     this.#declaredAssistantReports.set(threadId, declaration);
   }
 
+  /** A run that asks, or waits for its provider, still owes the report that it declared before. */
   async captureAssistantReport(thread: Thread, answer: string, status: ThreadStatus): Promise<FiledReport | null> {
+    if (!assistantReportIsTerminal(status)) return null;
     const declared = this.#declaredAssistantReports.get(thread.id);
     this.#declaredAssistantReports.delete(thread.id);
     return declared ? this.#writeAssistantReportFor(thread, declared.title, declared.markdown ?? answer, status) : null;

@@ -49,7 +49,7 @@ export async function writeAssistantReport(
   input: AssistantReportInput,
 ): Promise<FiledReport | null> {
   const { thread, status, report, title, at } = input;
-  if (!isAssistantReportThread(thread) || !assistantReportIsTerminal(status) || report.trim() === '') return null;
+  if (!isAssistantReportThread(thread) || report.trim() === '') return null;
   const workspace = assistantThreadWorkspaceDirectory(thread.id, thread.assistantId);
   await storage.ensureDirectory(posix.join(workspace, ASSISTANT_REPORTS_DIRECTORY));
   const document = buildAssistantReportDocument(input);
