@@ -589,7 +589,7 @@ describe('messages', () => {
     await page.keyboard.press('Escape');
     await message(page).waitFor();
     await page.waitForTimeout(500);
-    expect(Math.abs(await below('Line 22'))).toBeLessThan(60);
+    await soon(async () => Math.abs(await below('Line 22'))).toBeLessThan(60);
     await page.getByRole('button', { name: 'Go to the newest' }).click();
     const newest = page.getByRole('main').getByText('Line 299', { exact: true }).last();
     await newest.waitFor();

@@ -54,7 +54,8 @@ function useKeyboardGoesOn(button: RefObject<HTMLElement | null>, threadId: stri
   useLayoutEffect(
     () => () => {
       const line = button.current;
-      if (!line || line !== document.activeElement) return;
+      // An entry of its menu may have sent it away before the menu has given the keyboard back.
+      if (!line || (line !== document.activeElement && !document.activeElement?.closest('.menu'))) return;
       const region = line.closest('nav, main, aside');
       const beside = lineBeside(line);
       requestAnimationFrame(() => {

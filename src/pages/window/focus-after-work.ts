@@ -35,9 +35,10 @@ export function returnFocusAfterWork(): void {
   const removals = new MutationObserver(() => {
     if (!pressed || pressed.isConnected) return;
     forget();
-    // A dialog that closes, or whatever took its place, may take the keyboard itself.
+    const before = last;
+    // A dialog that closes, or whatever took its place, may take the keyboard itself, and hand it on if it goes at once.
     requestAnimationFrame(() => {
-      if (document.activeElement !== document.body) return;
+      if (document.activeElement !== document.body || last !== before) return;
       const isThere = (each: HTMLElement): boolean => each.isConnected && each.matches(STOPS) && each.checkVisibility();
       if (card?.isConnected) return card.focus({ preventScroll: true });
       const newIn = (place: Element | null | undefined): HTMLElement | undefined =>
