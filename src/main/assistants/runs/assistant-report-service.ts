@@ -48,7 +48,7 @@ export async function writeAssistantReport(
   storage: Pick<StorageEngine, 'ensureDirectory' | 'resolve'>,
   input: AssistantReportInput,
 ): Promise<FiledReport | null> {
-  const { thread, status, report, title, at } = input;
+  const { thread, report, title, at } = input;
   if (!isAssistantReportThread(thread) || report.trim() === '') return null;
   const workspace = assistantThreadWorkspaceDirectory(thread.id, thread.assistantId);
   await storage.ensureDirectory(posix.join(workspace, ASSISTANT_REPORTS_DIRECTORY));
