@@ -1,6 +1,6 @@
-import { AGENT_TAB_PREFIX } from '../../../lib/browser/tab-id.ts';
 import { browserPartitionFor } from '../../../lib/browser/partitions.ts';
 import type { BrowserService } from '../browser-service.ts';
+import { hasUser } from '../tabs/agent-tabs.ts';
 import type { BrowserTab } from '../tabs/browser-tab.ts';
 
 /** Of counters, guards and banners, which every visitor gets. */
@@ -15,6 +15,7 @@ export class UserSites {
   constructor(browser: BrowserService) {
     this.#browser = browser;
     const note = (tab: BrowserTab): void => {
+      // What they have pressed in an agent's page may have signed them in, also for the next pages of agents.
       if (hasUser(tab)) this.#forget(tab.partition, siteOf(urlOf(tab)));
     };
     const follow = (tab: BrowserTab): void => {
@@ -61,9 +62,6 @@ export class UserSites {
   }
 }
 
-/** What the user has pressed in an agent's page may have signed them in, also for the next pages of agents. */
-const hasUser = ({ tabId, view }: BrowserTab): boolean =>
-  !tabId.startsWith(AGENT_TAB_PREFIX) || view.input.pressedAt !== -Infinity;
 const urlOf = ({ view }: BrowserTab): string => view.navigation.url;
 const hostOf = (url: string): string => URL.parse(url)?.hostname ?? '';
 /** Hosts of one owner share their sign-ins; too many count as such, not too few. */

@@ -16,6 +16,10 @@ export interface StaleTabLimits {
   keepTabId?: string;
 }
 
+/** Whether it is the user's own, or one of an agent in which they have pressed something. */
+export const hasUser = ({ tabId, view }: BrowserTab): boolean =>
+  !tabId.startsWith(AGENT_TAB_PREFIX) || view.input.pressedAt !== -Infinity;
+
 /** Which tabs agents work on, and the release of those that none needs any more. */
 export class AgentTabs {
   /** By conversation: the tab that its agent opened for itself. */
@@ -55,18 +59,17 @@ export class AgentTabs {
   closeUnreferencedAgentTabs(contextKey: string): number {
     const isUnreferenced = ({ tabId, projectId, threadId }: BrowserTab): boolean =>
       browserContextKey(projectId, threadId) === contextKey && tabId !== this.agentTabIds.get(contextKey);
-    return this.#browser.tabs.requestRelease(this.#all().filter(isUnreferenced));
+    return this.#browser.tabs.requestRelease(this.#unused().filter(isUnreferenced));
   }
 
   /** Takes the least recently used first, and only parked ones. */
   releaseStaleAgentTabs({ projectId, budget, idleMs, maxClose, keepTabId }: StaleTabLimits): number {
-    const { tabs, views } = this.#browser;
+    const { tabs } = this.#browser;
     const owned = this.#all().filter((tab) => tab.projectId === projectId);
     const usedAt = ({ tabId }: BrowserTab): number => this.lastUsed.get(tabId) ?? 0;
-    const stale = owned
-      .filter(
-        ({ tabId, view }) => tabId !== keepTabId && tabId !== views.activeTabId && view.surface.state === 'parked',
-      )
+    const stale = this.#unused()
+      .filter((tab) => tab.projectId === projectId)
+      .filter(({ tabId, view }) => tabId !== keepTabId && view.surface.state === 'parked')
       .filter((tab) => Date.now() - usedAt(tab) >= idleMs)
       .toSorted((one, other) => usedAt(one) - usedAt(other));
     return tabs.requestRelease(stale.slice(0, Math.max(0, Math.min(maxClose, owned.length - budget))));
@@ -84,5 +87,10 @@ export class AgentTabs {
 
   #all(): BrowserTab[] {
     return this.#browser.tabs.all().filter(({ tabId }) => tabId.startsWith(AGENT_TAB_PREFIX));
+  }
+
+  /** What the user has written there would be lost, with the tabs that they have opened from it. */
+  #unused(): BrowserTab[] {
+    return this.#all().filter((tab) => !hasUser(tab) && tab.tabId !== this.#browser.views.activeTabId);
   }
 }

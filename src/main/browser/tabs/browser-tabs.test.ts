@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { BOUNDS, startTestBrowser } from '../../../../test/support/browser-in-memory.ts';
+import { browserContextKey } from '../../../lib/browser/partitions.ts';
 
 const A = 'browser:a';
 const B = 'browser:b';
@@ -206,6 +207,26 @@ test('of too many agent tabs the idle, parked, least recently used go, and pages
     2, 0,
   ]);
   expect(browser.tabs.all().map(({ tabId }) => tabId)).toEqual([ids[1], ids[3], ids[4]]);
+});
+
+test('an agent that opens another page takes none from the user who works or reads there', async () => {
+  const { browser, show, viewOf } = await startTestBrowser();
+  const [used, idle, read] = ['used', 'idle', 'read'].map((name) => `browser:agent:${name}`) as [
+    string,
+    string,
+    string,
+  ];
+  for (const tabId of [used, idle, read]) await show(tabId, url('form'));
+  viewOf(used).input.press('a');
+  const opened = viewOf(used).askForWindow(url('link'));
+  const { agentTabs, tabs } = browser;
+  const limits = { projectId: 'shop', budget: 0, idleMs: 0, maxClose: 5 };
+  expect([agentTabs.closeUnreferencedAgentTabs(browserContextKey('shop', 'checkout')), opened?.isDestroyed()]).toEqual([
+    1,
+    false,
+  ]);
+  expect(agentTabs.releaseStaleAgentTabs(limits)).toBe(0);
+  expect([used, idle, read].map((tabId) => tabs.get(tabId) !== undefined)).toEqual([true, false, true]);
 });
 
 test('a mark holds on its origin and follows its folder, and a late answer about a page that was left is dropped', async () => {
