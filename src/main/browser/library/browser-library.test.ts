@@ -13,6 +13,8 @@ import { parseGlobalBrowserTabsSnapshot } from './tab-list.ts';
 const url = 'https://shop.example/';
 
 test('a tab list is repaired field by field, and no tab is lost over it', () => {
+  // What was written there stands in its address alone.
+  const playground = `${url}#${'code'.repeat(1_500)}`;
   const { tabs, boxes, defaultBoxId, activeTabId } = parseGlobalBrowserTabsSnapshot({
     boxes: [{ id: 'box:work', name: ' ' }, { id: 'box:work', name: 'Twin' }, { id: '../up' }],
     tabs: [
@@ -25,6 +27,7 @@ test('a tab list is repaired field by field, and no tab is lost over it', () => 
         createdAt: 5,
       },
       { id: 'browser:a', url, boxId: 'box:work', pinnedAt: 7, favicon: 'https://spy.example/', color: 'url(x)' },
+      { id: 'browser:c', url: playground },
     ],
     defaultBoxId: 'box:gone',
     activeTabId: 'browser:gone',
@@ -40,6 +43,7 @@ test('a tab list is repaired field by field, and no tab is lost over it', () => 
       favicon: null,
       color: null,
     },
+    { id: 'browser:c', url: playground },
   ]);
   expect([defaultBoxId, activeTabId]).toEqual([null, null]);
 });

@@ -1,5 +1,5 @@
 import { isBrowserTabId } from '../../../lib/browser/tab-id.ts';
-import { normalizeBrowserLibraryUrl } from '../../../lib/browser/addresses.ts';
+import { validateOptionalBrowserUrl } from '../../../lib/browser/addresses.ts';
 import { MAX_BROWSER_BOXES, MAX_BROWSER_TAB_GROUPS, MAX_GLOBAL_BROWSER_TABS } from '../../../lib/browser/library.ts';
 import { DEFAULT_BOX_ID, GROUP_ID_PATTERN } from '../../../lib/browser/partitions.ts';
 import type {
@@ -73,7 +73,7 @@ function parseTabs(value: unknown, groups: GlobalBrowserTabGroup[], boxes: Globa
         id: idOf(tab['id']),
         title: boundedText(tab['title'], 300),
         customTitle: boundedText(tab['customTitle'], 120).trim() || null,
-        url: normalizeBrowserLibraryUrl(tab['url']) ?? '',
+        url: validateOptionalBrowserUrl(tab['url']) ?? '',
         favicon: storedFavicon(tab['favicon']),
         groupId: idAmong(tab['groupId'], groups),
         boxId: idAmong(tab['boxId'], boxes),
