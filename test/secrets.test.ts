@@ -57,14 +57,25 @@ test("the values of an env file move into the vault, and reach a thread's progra
     await press(page, 'Import from the file…');
     await see(page, 'No line of the file has a value to take over.');
     await answer(page, 'Cancel');
+    writeFileSync(join(folder, '.env.production'), 'API_KEY=live\n');
+    await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'General' }).click();
+    await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'Secrets' }).click();
+    await page.getByRole('button', { name: /env.production/ }).click();
+    await press(page, 'Import…');
+    await see(page, 'Other env files have API_KEY, too. Agents and terminals will get what .env.production says.');
+    await look(app, 'secrets-import-contested');
+    await answer(page, 'Cancel');
+    await page.getByRole('button', { name: /\.env \d/ }).click();
     await look(app, 'secrets');
     await press(page, 'Show and edit');
     const editor = fieldOf(page, 'Values');
     await expect
       .poll(() => editor.inputValue())
       .toBe("API_KEY='hunter#3'\nDATABASE_URL=postgres://ada:hunter2@db/shop\n");
-    await editor.fill('API_KEY="hunter#4\nDATABASE_URL=\nREGION=north\n');
+    await editor.fill('API_KEY="hunter#4\nDATABASE_URL=\n# REGION=south\nREGION-2=north\n');
     await see(page, 'Line 1: A quotation mark is not closed.');
+    await see(page, /^Line 4: .*not a valid OS variable name: REGION-2/);
+    await see(page, /what stands behind a # goes/);
     await look(app, 'secrets-editor');
     await editor.fill('API_KEY="hunter#4"\nDATABASE_URL=\nREGION=north\n');
     await page.getByRole('button', { name: 'Save', exact: true }).dblclick();

@@ -67,6 +67,8 @@ export interface EnvImportPreview {
   names: string[];
   created: string[];
   replaced: string[];
+  /** Names that other files of its folder have, too, each with the file whose value programs get afterwards. */
+  contested: { name: string; from: string }[];
   /** The file's text afterwards. */
   rewritten: string;
   skipped: SkippedEnvLine[];

@@ -111,6 +111,22 @@ test('a file that is imported twice keeps its values, its other lines and its or
   expect(await fixture.traces()).not.toMatch(/hunter/);
 });
 
+test('whoever imports a file hears whose values programs get where several have a name', async () => {
+  await using fixture = await project();
+  const { service } = fixture;
+  await service.applyEnvText('p', ENV, 'DB=local\nONLY=1');
+  await service.applyEnvText('p', { group: 'apps/web', fileName: '.env' }, 'DB=web');
+  const contested = async (fileName: string) => {
+    await fixture.write(fileName, 'DB=live\nNEW=1');
+    const { preview } = await service.importProjectEnv('p', fileName, { group: '', fileName }, false);
+    return preview.contested;
+  };
+  expect(await contested('.env.production')).toEqual([{ name: 'DB', from: '.env.production' }]);
+  expect(await contested('.env')).toEqual([]);
+  await service.importProjectEnv('p', '.env.production', { group: '', fileName: '.env.production' }, true);
+  expect(await contested('.env')).toEqual(['DB', 'NEW'].map((name) => ({ name, from: '.env.production' })));
+});
+
 test('the text of a file is what the file becomes', async () => {
   await using fixture = await project();
   const { service, secrets } = fixture;

@@ -20,6 +20,7 @@ import type {
   DescribedEnvFile,
   EnvFilePlace,
   EnvImportAnswer,
+  EnvImportPreview,
   EnvLaunchContext,
   EnvLaunchEntry,
   EnvLaunchPreview,
@@ -247,7 +248,8 @@ export class ProjectEnvService {
     return this.#changes.run(projectId, async () => {
       const target = await resolveProjectFile(await this.#requireProjectPath(projectId), path);
       const text = await readEnvText(target);
-      const known = findFile((await this.#store.project(projectId).read()).files, checked);
+      const { files } = await this.#store.project(projectId).read();
+      const known = findFile(files, checked);
       const file = known ?? emptyFile(checked);
       const { usable, skipped } = readUsableLines(text);
       const planned = usable.filter(({ value, line, isReference }) => {
@@ -265,6 +267,7 @@ export class ProjectEnvService {
         names,
         created: names.filter((name) => !isKnown(name)),
         replaced: names.filter(isKnown),
+        contested: contestedNames(files, checked, names),
         rewritten: withReferences(text, planned, placeholderRef),
         skipped: skipped.toSorted((left, right) => left.line - right.line),
       };
@@ -546,6 +549,19 @@ function isAt(file: EnvFilePlace, { group, fileName }: EnvFilePlace): boolean {
 
 function findFile(files: readonly ProjectEnvFile[], place: EnvFilePlace): ProjectEnvFile | undefined {
   return files.find((file) => isAt(file, place));
+}
+
+function contestedNames(
+  files: readonly ProjectEnvFile[],
+  place: EnvFilePlace,
+  names: readonly string[],
+): EnvImportPreview['contested'] {
+  const beside = files.filter((file) => file.group === place.group && !isAt(file, place));
+  return [...new Set(names)].flatMap((name) => {
+    const holders = beside.filter(({ entries }) => entries.some((entry) => entry.name === name));
+    const last = sortFiles([...holders, place]).at(-1) ?? place;
+    return holders.length > 0 ? [{ name, from: envFilePath(last) }] : [];
+  });
 }
 
 function upsert(entries: readonly ProjectEnvEntry[], changed: readonly ProjectEnvEntry[]): ProjectEnvEntry[] {

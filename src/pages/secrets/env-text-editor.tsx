@@ -1,5 +1,7 @@
 import { useState } from 'react';
+import { errorText } from '../../lib/error-text.ts';
 import { envAssignment, envFilePath, parseProjectEnvFile } from '../../lib/secrets/project-env.ts';
+import { validateProcessEnvironmentVariable } from '../../lib/secrets/secret-names.ts';
 import type { EnvFilePlace, EnvValues } from '../../lib/types/project-env.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { dropSecondClick } from '../ui/second-click.ts';
@@ -51,7 +53,10 @@ function Editor({ projectId, place, onClose, values }: Props & { values: EnvValu
   const [outrun, setOutrun] = useState<readonly string[]>([]);
   const lines = parseProjectEnvFile(text);
   // Saved, such a line would count as gone.
-  const faults = lines.flatMap((line) => (line.kind === 'invalid' ? [line] : []));
+  const faults = lines.flatMap((each) => {
+    const reason = each.kind === 'invalid' ? each.reason : each.kind === 'assignment' && refusalOf(each.name);
+    return reason ? [{ line: each.line, reason }] : [];
+  });
   const typed = new Map(lines.flatMap((line) => (line.kind === 'assignment' ? [[line.name, line.value]] : [])));
   const removed = values.filter(({ name }) => !typed.has(name)).map(({ name }) => name);
 
@@ -98,6 +103,9 @@ function Editor({ projectId, place, onClose, values }: Props & { values: EnvValu
       {faults.length === 0 && removed.length > 0 && (
         <StateLine mark="review">Saving removes {removed.join(', ')}.</StateLine>
       )}
+      {lines.some(({ kind }) => kind === 'comment') && (
+        <StateLine mark="review">The vault keeps no comments: what stands behind a # goes when you save.</StateLine>
+      )}
       {outrun.length > 0 && (
         <StateLine mark="review">
           Nothing is saved yet: {outrun.join(', ')} changed elsewhere since you opened this text. Save again to put
@@ -114,6 +122,15 @@ function Editor({ projectId, place, onClose, values }: Props & { values: EnvValu
       </div>
     </div>
   );
+}
+
+function refusalOf(name: string): string | undefined {
+  try {
+    validateProcessEnvironmentVariable(name);
+    return undefined;
+  } catch (error) {
+    return errorText(error);
+  }
 }
 
 function draftOf(values: EnvValues['entries']): EnvDraft {

@@ -25,7 +25,7 @@ export function ImportEnvDialog({
     path,
     async () => (await api.invoke('project:importEnv', projectId, path, place, false)).preview,
   );
-  const { names = [], replaced = [], skipped = [], rewritten = '' } = answer?.value ?? {};
+  const { names = [], replaced = [], contested = [], skipped = [], rewritten = '' } = answer?.value ?? {};
   const unique = new Set(names).size;
 
   const submit = async () => {
@@ -47,13 +47,19 @@ export function ImportEnvDialog({
         <>
           <p>
             {unique > 0
-              ? `${count(unique, 'value')} ${unique === 1 ? 'goes' : 'go'} into the vault, and the file becomes this:`
+              ? `${count(unique, 'value')} ${unique === 1 ? 'goes' : 'go'} into the vault, from where all that starts here gets ${unique === 1 ? 'it' : 'them'}, and the file becomes this:`
               : 'No line of the file has a value to take over.'}
           </p>
           {unique > 0 && <pre className="env-preview">{rewritten}</pre>}
           {replaced.length > 0 && (
             <StateLine mark="review">Replaces what is kept for {[...new Set(replaced)].join(', ')}.</StateLine>
           )}
+          {[...Map.groupBy(contested, ({ from }) => from)].map(([from, both]) => (
+            <StateLine key={from} mark="review">
+              Other env files have {both.map(({ name }) => name).join(', ')}, too. Agents and terminals{' '}
+              {from === path ? 'will get' : 'go on getting'} what {from} says.
+            </StateLine>
+          ))}
           {skipped.map(({ line, reason }) => (
             <p key={line} className="fact env-skipped">
               Line {line} stays as it is. {reason}.
