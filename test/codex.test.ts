@@ -4,7 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { PermissionRequest } from '../src/lib/types/agent-event.ts';
 import { probeCodexComputerUse } from '../src/main/drivers/codex/codex-computer-use.ts';
 import type { CodexDriver } from '../src/main/drivers/codex/codex-driver.ts';
@@ -121,6 +121,51 @@ test('an agent that the agent started asks too, and stops with it', async () => 
   await codex.driver.abort(home.project, session);
   await codex.next('session.idle');
   expect(existsSync(join(home.project, 'one')) && existsSync(join(home.project, 'two'))).toBe(false);
+});
+
+test('a turn lasts as long as the agents that the agent started, and is one with them', async () => {
+  onTestFinished(() => void (model.decide = undefined));
+  const isAnswered = () =>
+    codex.events.find(
+      (event) =>
+        event.type === 'message.part.updated' && event.part.type === 'text' && event.part.phase === 'final_answer',
+    );
+  const share = async (file: string) => {
+    const goOn = Promise.withResolvers<void>();
+    model.decide = async ({ text }) => {
+      if (text.includes('How far is it?')) return { text: 'Half way' };
+      if (text.includes('Share the work'))
+        return text.includes('"function_call_output"')
+          ? { text: 'It is at work' }
+          : { tool: 'multi_agent_v1/spawn_agent', input: { message: 'Help' } };
+      await goOn.promise;
+      return text.includes('"function_call_output"') ? { text: 'Done' } : { run: `touch ${file}` };
+    };
+    await codex.send(session, 'Share the work');
+    await waitFor(isAnswered);
+    return goOn.resolve;
+  };
+
+  const goOn = await share('late');
+  const words = { sessionId: session, text: 'How far is it?', attachments: [], settings: {} };
+  await codex.driver.steerPrompt(home.project, words);
+  await waitFor(async () => (await codex.answer(session)) === 'Half way' || undefined);
+  goOn();
+  const { permission } = await codex.next('permission.asked');
+  await codex.driver.replyPermission(home.project, permission.id, 'once', undefined, session);
+  await codex.next('session.idle');
+  expect(existsSync(join(home.project, 'late'))).toBe(true);
+  const messages = await codex.driver.loadMessages(home.project, session);
+  // Three requests of its own, and two of the other agent.
+  expect(messages.reduce((sum, { tokens }) => sum + (tokens?.total ?? 0), 0)).toBe(5 * 120);
+
+  const goOnStopped = await share('later');
+  await codex.driver.abort(home.project, session);
+  await codex.next('session.idle');
+  const requests = model.requests.length;
+  goOnStopped();
+  await pause(500);
+  expect(model.requests.length).toBe(requests);
 });
 
 test('a command that is stopped leaves nothing of its sandbox in the project', async () => {

@@ -54,15 +54,24 @@ export interface ActiveAppServerTurn {
   isWaiting?: boolean;
   /** Running turns of agents it started: native thread to turn id. */
   readonly children: Map<string, string>;
-  /** Resolves when Codex has reported the end, or won't. */
-  readonly ended: PromiseWithResolvers<void>;
+  /** Resolves when Codex has reported the end of its answer, or won't. */
+  ended: PromiseWithResolvers<void>;
   /** Somebody stopped it. */
   interrupted?: boolean;
-  /** Codex has reported the end; the driver has not settled the turn yet. */
+  /** Codex has reported the end of its answer. The turn lasts on while agents work for it. */
   completionReceived: boolean;
+  /** Why the answer failed, if it did. */
+  failure?: { error: UnknownRecord; text: string } | undefined;
+  /** Words have come after the answer, and Codex has yet to begin the next one. */
+  isAddressed?: boolean;
   finished: boolean;
   /** Resolves once everybody has been told of the end. */
   settled?: Promise<void>;
+}
+
+/** Whether nobody works for the turn any more, neither Codex itself nor an agent that it started. */
+export function isOver({ finished, completionReceived, isAddressed, children }: ActiveAppServerTurn): boolean {
+  return finished || (completionReceived && !isAddressed && children.size === 0);
 }
 
 /** The session that last used a native thread on this driver. */

@@ -8,7 +8,7 @@ import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { fromProject } from '../permissions/command-place.ts';
 import { QUESTION_TOOL_NAME, questionDecisionText } from '../question-tool.ts';
 import { plainCommand } from './codex-prompts.ts';
-import type { ActiveAppServerTurn, AppServerHost, CodexServerRequest } from './codex-app-server.ts';
+import { type ActiveAppServerTurn, type AppServerHost, type CodexServerRequest, isOver } from './codex-app-server.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
 import { textInput } from './codex-driver-driver.ts';
@@ -263,7 +263,7 @@ export class CodexDriverQuestions {
 
   #liveTurn({ sessionId, host }: CodexServerRequest): ActiveAppServerTurn | undefined {
     const active = this.#driver.activeTurns.get(sessionId);
-    return active && active.host === host && !active.finished && !active.completionReceived ? active : undefined;
+    return active && active.host === host && !isOver(active) ? active : undefined;
   }
 }
 

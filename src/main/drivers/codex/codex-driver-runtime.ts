@@ -10,13 +10,13 @@ import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf } from '../../../lib/wire-readers.ts';
 import { stopProcessGroup } from '../../base/process-group-stop.ts';
-import { CODEX_HARNESS_ID } from './codex-errors.ts';
+import { CODEX_HARNESS_ID, codexFailureIssue } from './codex-errors.ts';
 import { usageFigures } from './codex-stream-fold.ts';
 import { isEmptyReading, mapCodexRateLimits } from './codex-usage.ts';
 import { INSTALL_ADVICE, startHarnessProcess } from '../harness-process.ts';
 import { prepareHarnessInvocation } from '../harness-runtime.ts';
 import { OneShotSpawnGate, waitForProcessExit } from '../persistent-cli-process.ts';
-import type { ActiveAppServerTurn, AppServerHost } from './codex-app-server.ts';
+import { type ActiveAppServerTurn, type AppServerHost, isOver } from './codex-app-server.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
 import { CodexNotifications } from './codex-notifications.ts';
@@ -309,10 +309,22 @@ export class CodexDriverRuntime {
 
   // Turns
 
-  /** The end of a turn that Codex reported. */
-  async completeAppServerTurn(active: ActiveAppServerTurn, error?: string, issue?: ProviderIssue): Promise<void> {
-    if (error === undefined) await this.#readRateLimits(active);
-    await this.finishAppServerTurn(active, error, issue);
+  /** For a turn of which somebody has reported the end of their work. */
+  endIfOver(active: ActiveAppServerTurn): void {
+    if (active.finished || !isOver(active)) return;
+    this.#completeAppServerTurn(active).catch((error: unknown) =>
+      this.#base.log.error('Codex turn could not be closed cleanly:', error),
+    );
+  }
+
+  async #completeAppServerTurn(active: ActiveAppServerTurn): Promise<void> {
+    const { failure, providerId } = active;
+    if (!failure) await this.#readRateLimits(active);
+    await this.finishAppServerTurn(
+      active,
+      failure?.text,
+      failure && codexFailureIssue(failure.error, failure.text, providerId),
+    );
   }
 
   /** Settles a turn, once; whoever comes later waits for the same end. */
@@ -404,7 +416,7 @@ export class CodexDriverRuntime {
         .filter((turn) => turn.host === host)
         .map((turn) => {
           // It was over already: run again, its work would be done twice.
-          if (turn.completionReceived) return this.finishAppServerTurn(turn);
+          if (isOver(turn)) return this.finishAppServerTurn(turn);
           const issue = recoverable
             ? this.gracefulAppServerIssue(error, turn.session.id)
             : this.#deliberateAppServerIssue(error);

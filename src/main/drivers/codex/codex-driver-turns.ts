@@ -7,7 +7,7 @@ import { recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { cutOffNote } from '../prompt-text.ts';
 import { normalizeAppServerItem } from './codex-prompts.ts';
 import { parseItem } from './codex-stream-fold.ts';
-import type { ActiveAppServerTurn, AppServerHost } from './codex-app-server.ts';
+import { type ActiveAppServerTurn, type AppServerHost, isOver } from './codex-app-server.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
 import { type CodexInputItem, textInput } from './codex-driver-driver.ts';
@@ -30,25 +30,47 @@ export class CodexDriverTurns {
 
   hasActiveTurn(sessionId: string): boolean {
     const active = this.#driver.activeTurns.get(sessionId);
-    return active !== undefined && !active.finished && !active.completionReceived;
+    return active !== undefined && !isOver(active);
   }
 
   /** Codex begins its next request at once, and of the answer that this cuts off it keeps nothing. */
   async steer(active: ActiveAppServerTurn, input: CodexInputItem[], userMessageId?: string): Promise<void> {
+    const words = {
+      threadId: active.nativeThreadId,
+      ...(userMessageId !== undefined && { clientUserMessageId: userMessageId }),
+    };
+    if (active.completionReceived) return this.#goOn(active, { ...words, input });
     const last = turnMessages(active).at(-1);
     const isCutOff = last?.role === 'assistant' && last.completedAt === undefined;
     const note = isCutOff && cutOffNote(textOfParts(last.parts));
     try {
       await this.#driver.units.runtime.appServerRequest(active.host, 'turn/steer', {
-        threadId: active.nativeThreadId,
-        ...(userMessageId !== undefined && { clientUserMessageId: userMessageId }),
+        ...words,
         input: note ? [textInput(note), ...input] : input,
         expectedTurnId: active.turnId,
       });
     } catch (error) {
       // Codex refuses words a moment before it tells of the end, and until then the turn would seem to run.
       if (error instanceof Error && TURN_IS_OVER.test(error.message)) await active.ended.promise;
-      throw error;
+      if (!active.completionReceived || isOver(active)) throw error;
+      await this.#goOn(active, { ...words, input });
+    }
+  }
+
+  /** Codex has answered, but agents still work for the turn: the words begin another answer in it. */
+  async #goOn(active: ActiveAppServerTurn, words: UnknownRecord): Promise<void> {
+    const { runtime } = this.#driver.units;
+    active.isAddressed = true;
+    try {
+      const answer = await runtime.appServerRequest(active.host, 'turn/start', words);
+      const turnId = textOf(recordOf(answer, 'turn') ?? {}, 'id');
+      if (turnId !== undefined) active.turnId = turnId;
+      active.ended = Promise.withResolvers();
+      active.interrupted = false;
+      active.completionReceived = false;
+    } finally {
+      active.isAddressed = false;
+      runtime.endIfOver(active);
     }
   }
 
@@ -57,17 +79,22 @@ export class CodexDriverTurns {
     const active = this.#driver.activeTurns.get(sessionId);
     const { runtime, sessions } = this.#driver.units;
     if (active?.turnId === undefined) return sessions.stopCompaction(sessionId, nativeSessionId);
+    if (isOver(active)) return;
     active.interrupted = true;
     try {
-      await runtime.appServerRequest(active.host, 'turn/interrupt', {
-        threadId: active.nativeThreadId,
-        turnId: active.turnId,
-      });
+      // Otherwise only agents that it started are still at work.
+      if (!active.completionReceived)
+        await runtime.appServerRequest(active.host, 'turn/interrupt', {
+          threadId: active.nativeThreadId,
+          turnId: active.turnId,
+        });
     } catch (error) {
       // It may have ended by itself meanwhile.
-      if (active.finished || active.completionReceived) return;
-      await runtime.finishAppServerTurn(active, messageOf(error, 'Codex turn could not be interrupted'));
-      throw error;
+      if (isOver(active)) return;
+      if (!active.completionReceived) {
+        await runtime.finishAppServerTurn(active, messageOf(error, 'Codex turn could not be interrupted'));
+        throw error;
+      }
     }
     await this.#stopChildren(active);
     await this.#stopCommands(active).catch((error: unknown) =>
@@ -98,15 +125,18 @@ export class CodexDriverTurns {
     );
   }
 
-  /** Keeps account of the agents that turns start: their own work is not part of the conversation. */
+  /** Keeps account of the agents that turns start: a turn lasts as long as they do. */
   noteChildTurn(host: AppServerHost, method: string, params: UnknownRecord): void {
     const turn = recordOf(params, 'turn') ?? {};
     const [threadId, turnId] = [textOf(params, 'threadId'), textOf(turn, 'id')];
     if (threadId === undefined || turnId === undefined) return;
     const own = [...this.#driver.activeTurns.values()].filter((active) => active.host === host);
     if (method === 'turn/started')
-      own.find((active) => active.turnId === turn['rootTurnId'])?.children.set(threadId, turnId);
-    if (method === 'turn/completed') for (const active of own) active.children.delete(threadId);
+      own
+        .find((active) => active.turnId === turn['rootTurnId'] && active.nativeThreadId !== threadId)
+        ?.children.set(threadId, turnId);
+    if (method === 'turn/completed')
+      for (const active of own) if (active.children.delete(threadId)) this.#driver.units.runtime.endIfOver(active);
   }
 
   /** Codex also compacts a conversation while no turn of it is known here. */

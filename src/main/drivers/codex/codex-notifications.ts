@@ -1,14 +1,14 @@
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
-import { codexFailureIssue, codexFailureText, codexRetryIssue, isCodexRetryRecoveryActivity } from './codex-errors.ts';
+import { codexFailureText, codexRetryIssue, isCodexRetryRecoveryActivity } from './codex-errors.ts';
 import { normalizeAppServerItem } from './codex-prompts.ts';
 import { finalAnswerEvents, parseItem, usageFigures } from './codex-stream-fold.ts';
-import { mapCodexTotalUsage, mapCodexUsage, sumOfUsage } from './codex-usage.ts';
+import { type CodexUsage, mapCodexTotalUsage, mapCodexUsage, sumOfUsage } from './codex-usage.ts';
 import type { ActiveAppServerTurn, AppServerHost } from './codex-app-server.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
-import { turnMessages } from './codex-turn-messages.ts';
+import { openPartEvents, turnMessages } from './codex-turn-messages.ts';
 
 /** The part of an item that a piece of text belongs to, and its field. */
 const DELTAS: Readonly<Record<string, readonly [kind: string, field: string]>> = {
@@ -38,13 +38,12 @@ export class CodexNotifications {
     units.questions.noteFileChange(host, method, params);
     const isRepeated = method === 'thread/tokenUsage/updated' && this.#isRepeated(params);
     if (this.#settleWaiters(host, method, params)) return;
+    units.turns.noteChildTurn(host, method, params);
     const active = units.turns.activeTurnForNotification(params, host);
     if (!active) {
-      units.turns.noteChildTurn(host, method, params);
       units.turns.reportBetweenTurnCompaction(method, params);
-      // The steps of an agent that a turn started are no part of the conversation, and still the turn isn't stalled.
-      const owner = /^item\/(?:started|completed)$/.test(method) && units.turns.activeTurnForRequest(params, host);
-      if (owner && !owner.isWaiting) this.#reportWork(owner);
+      const owner = units.turns.activeTurnForRequest(params, host);
+      if (owner && !isRepeated) this.#followAgent(owner, method, params);
       return;
     }
     if (active.isWaiting && isCodexRetryRecoveryActivity(method)) {
@@ -52,6 +51,16 @@ export class CodexNotifications {
       this.#reportWork(active);
     }
     if (!isRepeated) this.#handleTurn(active, method, params);
+  }
+
+  /** The steps of an agent that a turn started are no part of the conversation. Still the turn is at work, and pays for them. */
+  #followAgent(owner: ActiveAppServerTurn, method: string, params: UnknownRecord): void {
+    if (/^item\/(?:started|completed)$/.test(method) && !owner.isWaiting) this.#reportWork(owner);
+    const usage = method === 'thread/tokenUsage/updated' && mapCodexUsage(params);
+    if (!usage) return;
+    // How full its memory is says nothing of the conversation's.
+    const { contextUsed: _, contextWindow: __, ...spent } = usage;
+    this.#addUsage(owner, spent);
   }
 
   #reportWork(active: ActiveAppServerTurn): void {
@@ -169,7 +178,10 @@ export class CodexNotifications {
     const usage = mapCodexUsage(params);
     // A conversation that was just loaded tells of the turn before.
     const isOfTurn = (textOf(params, 'turnId') ?? active.turnId) === active.turnId;
-    if (!usage || !isOfTurn) return;
+    if (usage && isOfTurn) this.#addUsage(active, usage);
+  }
+
+  #addUsage(active: ActiveAppServerTurn, usage: CodexUsage): void {
     active.pendingUsage = sumOfUsage(active.pendingUsage, usage);
     this.#landUsage(active);
   }
@@ -201,17 +213,13 @@ export class CodexNotifications {
     active.completionReceived = true;
     active.ended.resolve();
     active.interrupted ||= turn['status'] === 'interrupted';
+    active.failure = failureOf(turn);
     const { units } = this.#driver;
     const final = finalAnswerEvents(turnMessages(active), active.session.id);
-    if (final) units.driver.applyCodexResult(active, { events: final.events });
-    const failure = failureOf(turn);
-    units.runtime
-      .completeAppServerTurn(
-        active,
-        failure?.text,
-        failure && codexFailureIssue(failure.error, failure.text, active.providerId),
-      )
-      .catch((error: unknown) => this.#base.log.error('Codex turn could not be closed cleanly:', error));
+    // Words that come while agents work on needn't wait for commands in the background.
+    const open = openPartEvents(active, active.interrupted || active.failure ? 'aborted' : 'completed');
+    units.driver.applyCodexResult(active, { events: [...open, ...(final?.events ?? [])] });
+    units.runtime.endIfOver(active);
   }
 
   #emit(active: ActiveAppServerTurn, event: AgentEvent): void {
