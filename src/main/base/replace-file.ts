@@ -28,6 +28,8 @@ export async function replaceFile(
       await file.writeFile(data);
       // The process's mask has narrowed what was asked for.
       if (kept !== undefined) await file.chmod(kept);
+      // A power failure could leave an empty file otherwise.
+      await file.sync();
     } finally {
       await file.close();
     }

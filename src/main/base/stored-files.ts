@@ -37,14 +37,17 @@ export function atomicWriteSync(path: string, data: string | Uint8Array, durable
   }
 }
 
-/** Replaces one of the app's own files; readers see the old text or the new. */
+/**
+ * Replaces one of the app's own files. Readers see the old text or the new, also after a power failure: many disks keep
+ * the rename before the text, and would hold an empty file then.
+ */
 export function atomicWrite(path: string, text: string): Promise<void> {
-  return writeWhole(path, (temporary) => writeFile(temporary, text, { flag: 'wx', mode: 0o600 }));
+  return writeWhole(path, (temporary) => writeFile(temporary, text, { flag: 'wx', mode: 0o600, flush: true }));
 }
 
-/** The same, also after a power failure. */
+/** The same, and once it settles it is the new text for good. */
 export async function atomicWriteDurable(path: string, text: string): Promise<void> {
-  await writeWhole(path, (temporary) => writeFile(temporary, text, { flag: 'wx', mode: 0o600, flush: true }));
+  await atomicWrite(path, text);
   await flushFolder(dirname(path));
 }
 
