@@ -23,6 +23,29 @@ test('a utility keeps every credential that agents ask for at the same time', as
   expect(new Set(held.map(({ environmentVariable }) => environmentVariable))).toEqual(new Set(names));
 });
 
+test.for<[instruction: string, found: string | undefined]>([
+  ['the same as in the staging utility', 'staging'],
+  ['where the Live shop has it', 'live'],
+  ['you have it already', undefined],
+  ['use OLD_URL', 'old'],
+  ['use TEST_URL', undefined],
+  ['as the printer has it', undefined],
+])('a stored value is found by the user’s words, and never guessed by its name: “%s”', async ([instruction, found]) => {
+  using place = new TestRegistry();
+  const { registry, storage, vault } = place;
+  const service = new AgentSecretService(storage, vault, registry);
+  const keep = (value: string, environmentVariable: string, more: { threadId: string; utilityId?: string }) =>
+    service.store({ secretId: '1', label: 'Address', value, environmentVariable, ...more });
+  for (const value of ['live', 'staging', 'printer']) {
+    const name = `Shop, ${value}`;
+    const { id } = await registry.create({ kind: 'skill', name, description: '', config: { instructions: 'Ask' } });
+    await keep(value, value === 'printer' ? 'PRINTER_URL' : 'SHOP_URL', { threadId: 'one', utilityId: id });
+  }
+  await keep('old', 'OLD_URL', { threadId: 'one' });
+  const asked = { secretId: '2', label: 'Address', environmentVariable: 'SHOP_URL', threadId: 'two' };
+  expect((await service.reuse({ ...asked, instruction }))?.value).toBe(found);
+});
+
 test('the user hears, once, which secrets an agent has to work without', async () => {
   using place = new TestRegistry();
   const heard: string[] = [];

@@ -1,6 +1,7 @@
 import { appendFile, chmod, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode } from '../../lib/error-code.ts';
+import { queryConcepts, queryWords } from '../../lib/search/query-evidence.ts';
 import {
   SECRET_ENVIRONMENT_VARIABLE_PATTERN,
   validateTargetEnvironmentVariable,
@@ -24,6 +25,8 @@ const SECRET_FILES_DIRECTORY = `${AGENT_SECRET_ROOT}/files`;
 /** No variable has such a name. */
 const SCRIPT_NAME = 'secrets.sh';
 const SECRET_REGISTRY_VERSION = 1;
+/** In the user's words. */
+const VARIABLE = /\b(?=\w*_)[A-Za-z_]\w*/g;
 const SECRET_FILE_MODE = 0o600;
 const SECRET_DIRECTORY_MODE = 0o700;
 
@@ -51,8 +54,8 @@ export interface SecretStoreRequest {
 }
 
 export interface SecretReuseRequest extends Omit<SecretStoreRequest, 'value'> {
-  /** Names that the user's instruction mentions. */
-  candidateNames: readonly string[];
+  /** Where the value is, in the user's words. */
+  instruction: string;
 }
 
 interface ReusableSecret {
@@ -115,10 +118,10 @@ export class AgentSecretService {
     };
   }
 
-  /** A value the device holds already, stored under the name that was asked for; null when nothing matches. */
-  async reuse({ candidateNames, ...request }: SecretReuseRequest): Promise<ResolvedSecret | null> {
-    for (const name of new Set([request.environmentVariable, ...candidateNames])) {
-      const found = await this.#findReusableSecret(request.threadId, name);
+  /** A value the device holds already, stored under the name that was asked for; null when the user's words lead to none, or to several. */
+  async reuse({ instruction, ...request }: SecretReuseRequest): Promise<ResolvedSecret | null> {
+    for (const name of variablesMeant(instruction, request.environmentVariable)) {
+      const found = await this.#findReusableSecret(request.threadId, name, instruction);
       if (found) return { ...(await this.store({ ...request, value: found.value })), reusedFrom: found.source };
     }
     return null;
@@ -150,43 +153,55 @@ export class AgentSecretService {
     return entry ? this.#resolve(entry.secretRef) : null;
   }
 
-  /** For work of the app's own that belongs to no thread. */
-  async #findThreadSecret(environmentVariable: string): Promise<{ threadId: string; value: string } | null> {
+  /** What other work collected under exactly this name. */
+  async #threadSecrets(environmentVariable: string): Promise<ReusableSecret[]> {
     const names = await readdir(this.#storage.resolve(SECRET_REGISTRY_DIRECTORY)).catch((error: unknown) => {
       if (errorCode(error) !== 'ENOENT') this.#log.dev('Agent secret registry could not be listed:', error);
       return [];
     });
+    const found: ReusableSecret[] = [];
     for (const name of names) {
       const threadId = /^(.+)\.json$/.exec(name)?.[1];
       const value = threadId && (await this.resolveThreadSecret(threadId, environmentVariable));
-      if (threadId && value) return { threadId, value };
+      if (value) found.push({ value, source: 'another-thread' });
     }
-    return null;
+    return found;
   }
 
-  async #findUtilityCredentialValue(environmentVariable: string): Promise<ReusableSecret | null> {
+  /** Of the utilities that the user names, or else of all. */
+  async #utilityCredentials(
+    environmentVariable: string,
+    instruction: string,
+  ): Promise<{ areNamed: boolean; credentials: ReusableSecret[] }> {
     const utilities =
       (await this.#utilities?.list().catch((error: unknown) => {
         this.#log.dev('Utility registry could not be read for a stored credential:', error);
         return [];
       })) ?? [];
-    for (const credential of utilities.flatMap(({ credentials }) => credentials)) {
-      const { secretRef } = credential;
-      if (credential.environmentVariable !== environmentVariable || !secretRef) continue;
-      const value = await this.#resolve(secretRef, 'Utility credential could not be resolved:');
-      if (value) return { value, source: 'utility' };
+    const said = new Set(queryWords(instruction.replaceAll(VARIABLE, '')));
+    const namesOf = ({ name }: SecretUtility) => queryConcepts(name).filter((word) => said.has(word)).length;
+    const holders = utilities.filter(({ credentials }) => credentials.length > 0);
+    const most = Math.max(0, ...holders.map(namesOf));
+    const credentials: ReusableSecret[] = [];
+    for (const utility of holders.filter((each) => namesOf(each) === most)) {
+      const held = utility.credentials.find((each) => each.environmentVariable === environmentVariable);
+      const value = held && (await this.#resolve(held.secretRef, 'Utility credential could not be resolved:'));
+      if (value) credentials.push({ value, source: 'utility' });
     }
-    return null;
+    return { areNamed: most > 0, credentials };
   }
 
-  /** The thread's own first, then what the user gave a utility, then what other work collected under exactly this name. */
-  async #findReusableSecret(threadId: string, environmentVariable: string): Promise<ReusableSecret | null> {
-    const own = await this.resolveThreadSecret(threadId, environmentVariable);
+  /** A guess between different values could hand the key of a live system to a test. */
+  async #findReusableSecret(
+    threadId: string,
+    environmentVariable: string,
+    instruction: string,
+  ): Promise<ReusableSecret | undefined> {
+    const { areNamed, credentials } = await this.#utilityCredentials(environmentVariable, instruction);
+    const own = areNamed ? null : await this.resolveThreadSecret(threadId, environmentVariable);
     if (own) return { value: own, source: 'this-thread' };
-    const credential = await this.#findUtilityCredentialValue(environmentVariable);
-    if (credential) return credential;
-    const other = await this.#findThreadSecret(environmentVariable);
-    return other && { value: other.value, source: 'another-thread' };
+    const found = areNamed || credentials.length > 0 ? credentials : await this.#threadSecrets(environmentVariable);
+    return found.every(({ value }) => value === found[0]?.value) ? found[0] : undefined;
   }
 
   /** For the commands of a turn that begins. An agent that lacks one may try for long to do without, so its user hears of that. */
@@ -307,6 +322,12 @@ export class AgentSecretService {
   #filesFolder(threadId: string): string {
     return this.#storage.resolve(`${SECRET_FILES_DIRECTORY}/${validateEntityId(threadId, 'Thread ID')}`);
   }
+}
+
+/** The variables that may hold what the user means. One that they write out is meant in place of the one that was asked for. */
+function variablesMeant(instruction: string, asked: string): Set<string> {
+  const written = instruction.match(VARIABLE);
+  return new Set(written ?? [...(instruction.match(/\b[A-Z][A-Z0-9]{2,}\b/g) ?? []), asked]);
 }
 
 export function credentialIdFor(environmentVariable: string): string {

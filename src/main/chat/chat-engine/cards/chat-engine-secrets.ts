@@ -95,7 +95,7 @@ export class ChatEngineSecrets extends EngineUnit {
       }
       const instruction = validateBoundedString(submission.alternative, 'Alternative instruction', 1, 20_000);
       instructions.push(instruction);
-      const found = await agentSecrets.reuse({ ...target, candidateNames: mentionedVariables(instruction) });
+      const found = await agentSecrets.reuse({ ...target, instruction });
       if (found) secrets.push(found);
       else unresolved.push(environmentVariable);
     }
@@ -202,10 +202,4 @@ function chosenVariable(value: unknown, label: string): string {
   const name = validateTargetEnvironmentVariable(validateBoundedString(value, `${label} environment variable`, 1, 160));
   if (isAppOwnedEnvironmentVariable(name)) throw new TypeError(`Environment variable is reserved by the app: ${name}`);
   return name;
-}
-
-/** What looks like a variable in the user's words. */
-function mentionedVariables(instruction: string): string[] {
-  const words = instruction.match(/\b[A-Za-z_][A-Za-z0-9_]*\b/g) ?? [];
-  return [...new Set(words.filter((word) => /_/.test(word) || /^[A-Z][A-Z0-9]{2,}$/.test(word)))];
 }
