@@ -13,6 +13,7 @@ import { ChatEngineUtilities } from '../chat/chat-engine/utilities/chat-engine-u
 import { agentProcessExecutor, commandReview } from '../chat/chat-engine/utilities/reviewed-processes.ts';
 import { requestUtilitySuggestion } from '../chat/chat-engine/utilities/utility-suggestion.ts';
 import type { Core } from '../core/core.ts';
+import { mcpServersGone } from '../utilities/mcp/stdio-mcp-client.ts';
 import { UtilityOrchestrationService } from '../utilities/utility-orchestration-service/utility-orchestration-service.ts';
 import { UtilityRuntimeService } from '../utilities/utility-runtime-service.ts';
 import { webExecutor } from '../utilities/web/web-executor.ts';
@@ -108,5 +109,6 @@ export function installGateway(core: Core, utilities: Omit<Utilities, 'gateway'>
   });
   core.onStart('upkeep', 'utility runtimes', () => runtimes.removeAbandoned());
   core.onQuit('services', 'utility gateway', () => gateway.dispose().finally(() => runtimes.dispose()));
+  core.onQuit('workers', 'tool servers', mcpServersGone);
   return gateway;
 }

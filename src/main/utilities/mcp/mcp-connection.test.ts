@@ -13,7 +13,7 @@ import { appServiceRegistry } from '../../system/app-service-registry.ts';
 import { MCP_TIMEOUT_MS } from './mcp-client.ts';
 import { connectMcpServer, type McpConnectionRequest, resolveMcpHeaders } from './mcp-connection.ts';
 import { explainRemoteFailure, mcpOAuthChallengeHeader } from './mcp-failures.ts';
-import { startupBudgetFor } from './stdio-mcp-client.ts';
+import { mcpServersGone, startupBudgetFor } from './stdio-mcp-client.ts';
 
 const EVERYTHING = join(import.meta.dirname, '../../../../node_modules/.bin/mcp-server-everything');
 const scratch = mkdtempSync(join(tmpdir(), 'mcp-'));
@@ -104,6 +104,14 @@ test('a call past its budget retires the connection and ends a server that ignor
   );
   await expect(client.listTools()).rejects.toThrow('MCP request refused on a retired connection: tools/list');
   await expect.poll(() => processExists(pid), { timeout: 10_000 }).toBe(false);
+});
+
+test('no server outlives the app, whatever it ignores', async () => {
+  const client = await connect(answering('', "process.on('SIGTERM', () => {}); setInterval(() => {}, 1000)"));
+  const pid = appServiceRegistry.list()[0]?.pid ?? 0;
+  await client.close();
+  await mcpServersGone();
+  expect(processExists(pid)).toBe(false);
 });
 
 test('a server that dies says why, and which credentials it lacked', async () => {

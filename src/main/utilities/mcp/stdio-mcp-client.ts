@@ -34,6 +34,14 @@ export function startupBudgetFor(command: string, args: readonly string[]): numb
   return installs ? MCP_STARTUP_TIMEOUT_MS : MCP_TIMEOUT_MS;
 }
 
+/** Servers that were told to go. */
+const leaving = new Set<Promise<void>>();
+
+/** Before the app ends: nobody would stop a server any more that does not go by itself. */
+export async function mcpServersGone(): Promise<void> {
+  await Promise.all(leaving);
+}
+
 /** An MCP server that runs as a child process, one JSON object to a line. */
 export class StdioMcpClient extends BaseMcpClient {
   readonly #child: ChildProcessWithoutNullStreams;
@@ -123,8 +131,14 @@ export class StdioMcpClient extends BaseMcpClient {
     this.withdraw();
     this.#peer.fail(reason);
     this.#child.stdin.end();
-    const stop = setTimeout(() => void stopChild(this.#child, RETIRE_GRACE_MS), RETIRE_GRACE_MS).unref();
-    this.#child.once('close', () => clearTimeout(stop));
+    const { promise: gone, resolve } = Promise.withResolvers<void>();
+    leaving.add(gone);
+    void gone.then(() => leaving.delete(gone));
+    const stop = setTimeout(() => void stopChild(this.#child, RETIRE_GRACE_MS).then(resolve), RETIRE_GRACE_MS).unref();
+    this.#child.once('close', () => {
+      clearTimeout(stop);
+      resolve();
+    });
   }
 
   #receive(chunk: Buffer): void {
