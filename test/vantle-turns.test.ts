@@ -70,6 +70,31 @@ test('an answer that was lost with the line is not carried out once the line is 
   await page.getByText('Not read: stopped before').waitFor({ timeout: 90_000 });
 }, 300_000);
 
+test('a message that was on its way to another machine when the app was killed gets there after the next start', async () => {
+  using home = new TestHome();
+  const { model, machine } = elsewhere;
+  let thread;
+  {
+    await using app = await elsewhere.startApp(home);
+    const { page } = app;
+    await page.getByRole('button', { name: /^Open a folder/ }).click();
+    thread = await elsewhere.workThere(page, 'Claude Code', 'claude-code');
+    machine.cutCable();
+    try {
+      await say(page, 'Sweep the yard');
+      await expect.poll(async () => (await threadOf(page, thread!))?.status, { timeout: 60_000 }).toBe('executing');
+      await app.stop('SIGKILL');
+    } finally {
+      machine.mendCable();
+    }
+  }
+  model.script({ text: 'The yard is clean' });
+  await using app = await elsewhere.startApp(home);
+  await conversationIn(app.page).getByText('The yard is clean').waitFor({ timeout: 90_000 });
+  expect(model.lastRequest.text).toContain('Sweep the yard');
+  await expect.poll(async () => (await threadOf(app.page, thread))?.status).toBe('completed');
+}, 300_000);
+
 test('a folder that lies on another machine alone becomes a project, whose threads work in it', async () => {
   using home = new TestHome();
   const { model, machine } = elsewhere;

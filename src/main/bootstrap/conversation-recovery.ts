@@ -32,6 +32,7 @@ import { takeInVantlePiTurn } from '../chat/chat-engine/turns/vantle-turn-routin
 import { repairPendingRetryThreadStatuses } from '../chat/chat-engine/threads/thread-status-repair.ts';
 import { persistStreamedTurnWork } from '../chat/chat-engine/events/streamed-work.ts';
 import { recordSettledTurn } from '../chat/chat-engine/utilities/tool-usage.ts';
+import { VantleTurnBindings } from '../vantles/turns/turn-binding.ts';
 
 interface ConversationRecoveryOptions {
   state: BootstrapState;
@@ -69,6 +70,7 @@ export class ConversationRecovery {
     const { units, state } = chatEngine;
     state.connectivity = this.connectivity;
     attachRetryScheduler(chatEngine, this.retryScheduler);
+    const bindings = new VantleTurnBindings(storage);
     this.#recovery = new RestartRecoveryService(
       database,
       threadManager,
@@ -78,7 +80,11 @@ export class ConversationRecovery {
           return threadsInTurn(chatEngine).has(id);
         },
         isAsking: ({ id }) => openCards(chatEngine).some(({ threadId }) => threadId === id),
-        isRemote: (thread) => runsOnVantle(settingsOfTurn(thread)),
+        isRemote: async (thread) =>
+          runsOnVantle(settingsOfTurn(thread)) &&
+          // It may be on its way there from another instance.
+          (instances.hasOtherLiveInstance() ||
+            (await bindings.unfinished({ projectId: thread.projectId, threadId: thread.id })) !== undefined),
         isWaiting: ({ id }) => this.retryScheduler.listPending().some(({ threadId }) => threadId === id),
         outlivesApp: (thread) => drivesPiOnVantle(settingsOfTurn(thread)),
         keepStreamedWork: async (thread) => {

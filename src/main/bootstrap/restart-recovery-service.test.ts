@@ -18,7 +18,7 @@ const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
 const NOBODY_AT_WORK = {
   isAtWork: async () => false,
   isAsking: () => false,
-  isRemote: () => false,
+  isRemote: async () => false,
   isWaiting: () => false,
   outlivesApp: () => false,
   keepStreamedWork: async () => {},
@@ -131,7 +131,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
       isAtWork: async ({ id }) => id === 'busy',
       // One of them had another process go on with it.
       isAsking: ({ id }) => ['asked here', 'moved here', 'asking'].includes(id),
-      isRemote: () => false,
+      isRemote: async () => false,
       isWaiting: ({ id }) => id === 'waiting',
       outlivesApp: () => false,
       keepStreamedWork: async () => {},

@@ -29,7 +29,7 @@ interface InterruptedConversations {
   /** A card of this process waits for the user there. */
   isAsking(thread: Thread): boolean;
   /** The turn runs on another machine and goes on there. */
-  isRemote(thread: Thread): boolean;
+  isRemote(thread: Thread): Promise<boolean>;
   /** The turn goes on by itself once its provider or the connection is back. */
   isWaiting(thread: Thread): boolean;
   /** Its agent went on after the end of the app, which so was no wish to end the turn. */
@@ -197,7 +197,7 @@ export class RestartRecoveryService {
     // Where another process had a turn, the card is left from an earlier one.
     const isHere = ownerPid === null || ownerPid === process.pid;
     if (isHere && thread.status === 'awaiting_approval' && this.#conversations.isAsking(thread)) return true;
-    if (this.#conversations.isRemote(thread)) {
+    if (await this.#conversations.isRemote(thread)) {
       result.remote.push(thread);
       return true;
     }

@@ -46,6 +46,12 @@ export class VantleTurnBindings {
     return isBinding(stored) ? stored : undefined;
   }
 
+  /** Of a turn that has begun there, or is about to, and whose end is not taken in yet. */
+  async unfinished(place: Place): Promise<VantleTurnBinding | undefined> {
+    const binding = await this.read(place);
+    return binding?.finished === false ? binding : undefined;
+  }
+
   write(binding: VantleTurnBinding): Promise<void> {
     return this.#storage.write(fileOf(binding), binding);
   }

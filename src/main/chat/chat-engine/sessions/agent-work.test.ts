@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { ALONE } from '../../../instances/test-instances.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
@@ -53,4 +53,7 @@ test('a turn ends with the app that runs it, and with no other', async () => {
   // Whose turn nobody has noted may be the other's.
   isAlone = false;
   expect(found().toSorted()).toEqual(work.with(2, 't3 agent nothing'));
+  // What is still on its way to another machine does not get there without the app.
+  vi.spyOn(engine.units['turns-send-prompt'], 'isStarting').mockImplementation((id) => id === 't6');
+  expect(found()).toContain('t6 agent app');
 });

@@ -38,17 +38,19 @@ export function agentWork(host: ChatEngine): Work[] {
 const named = ({ thread: { id, title }, projectName }: ThreadUnderWay) => ({ name: title, threadId: id, projectName });
 
 /** What other instances run is known from the database alone. */
-function turnOf({ state: { instances } }: ChatEngine, found: ThreadUnderWay, isInTurn: boolean): Work {
+function turnOf({ state: { instances }, units }: ChatEngine, found: ThreadUnderWay, isInTurn: boolean): Work {
   const {
-    thread: { status, settings },
+    thread: { id, status, settings },
     ownerPid,
   } = found;
   const isAtWork = isInTurn || isThreadBusyStatus(status);
   // One that has just begun may have no owner yet; beside other instances it has one from the start.
   const isOwn = isInTurn || (ownerPid === null ? !instances.hasOtherLiveInstance() : ownerPid === process.pid);
+  // Until its agent has begun there, it is brought there from here.
+  const goesOnThere = runsOnVantle(settings) && !units['turns-send-prompt'].isStarting(id);
   return {
     kind: isAtWork ? 'agent' : 'waiting',
     ...named(found),
-    endsWith: isAtWork && isOwn && !runsOnVantle(settings) ? 'app' : 'nothing',
+    endsWith: isAtWork && isOwn && !goesOnThere ? 'app' : 'nothing',
   };
 }

@@ -84,7 +84,8 @@ async function resumeRecovered(host: ChatEngine, thread: Thread, resumes: boolea
   const { state, log } = host;
   const { projectId, id } = thread;
   try {
-    if (state.vantleChat?.remote(thread, settingsOfTurn(thread))) {
+    // One that was settled had yet to begin there.
+    if (isUnderWay(thread.status) && state.vantleChat?.remote(thread, settingsOfTurn(thread))) {
       await ensureSession(host, projectId, id);
       await state.vantleChat.restore(thread);
       return;
