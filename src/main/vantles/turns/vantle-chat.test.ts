@@ -3,7 +3,11 @@ import { expect, test, vi } from 'vitest';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import { untoldRefusal } from '../../../lib/vantles/service-refusals.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../../chat/chat-engine/test-engine.ts';
+import { attachRetryScheduler } from '../../chat/chat-engine/waits/retry-scheduling.ts';
+import { ALONE } from '../../instances/test-instances.ts';
+import { RetrySchedulerService } from '../../system/retry-scheduler-service.ts';
 import { VantleConnectionError } from '../ssh/connection-failure.ts';
 import { VantleTurnBindings } from './turn-binding.ts';
 import { VantleChat, type VantleChatParts } from './vantle-chat.ts';
@@ -181,6 +185,26 @@ test('a key that a provider repeats to an agent there is neither told nor kept',
   await vi.waitFor(() => expect(failure()).toContain('No such key'), 5_000);
   await vi.waitFor(() => expect(JSON.stringify(told.mock.calls)).toContain('session.error'), 5_000);
   expect(JSON.stringify([failure(), told.mock.calls])).not.toContain(key);
+});
+
+test.each([
+  ["You've hit your limit · resets 3am", 'working-paused', []],
+  ['API Error: 400 {"message":"No such model"}', 'failed', ['failed']],
+])('a turn that fails there with %s is told of as one here', async (result, status, told) => {
+  await using running = await testEngine([new ScriptedDriver({ id: 'claude-code' })]);
+  const { engine } = running;
+  const retries = new RetrySchedulerService(engine.storage, { instances: ALONE, log: engine.log });
+  attachRetryScheduler(engine, retries);
+  const ends: string[] = [];
+  engine.workDone.add((thread) => void ends.push(thread.status));
+  await endedTurn(running, [{ type: 'result', subtype: 'success', is_error: true, session_id: 's', result }]);
+  const place = { projectId: TEST_PROJECT, threadId: 'thread' };
+  const bindings = new VantleTurnBindings(engine.storage);
+  await vi.waitFor(async () => expect(await bindings.read(place)).toMatchObject({ finished: true }), 5_000);
+  await expect.poll(() => engine.threadManager.findThread('thread')?.status).toBe(status);
+  await vi.waitFor(() => expect(ends).toEqual(told));
+  expect(retries.listPending()).toHaveLength(told.length === 0 ? 1 : 0);
+  retries.dispose();
 });
 
 /** A thread whose turns run there until the test ends them. */

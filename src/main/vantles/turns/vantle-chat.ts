@@ -18,6 +18,7 @@ import type { VantleRun } from '../../../lib/vantles/service-protocol.ts';
 import { isAnswerLost } from '../../../lib/vantles/lost-answer.ts';
 import { untoldRefusal, VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import { isVantleSessionId } from '../../../lib/vantles/vantle.ts';
+import { isThreadBusyStatus } from '../../../lib/workspace/thread-status.ts';
 import { settingsOfTurn } from '../../../lib/workspace/turn-model.ts';
 import { Logger } from '../../base/logger.ts';
 import { startRequestCountdown } from '../../chat/chat-engine/cards/card-timer.ts';
@@ -383,7 +384,7 @@ export class VantleChat {
       const text = textOfParts(answer?.parts ?? []);
       await engine.units['assistant-authoring']?.captureAssistantReport(thread, text, outcome);
     }
-    if (thread) {
+    if (thread && !(failure && (await this.#hasFailed(binding, failure)))) {
       // The run had ended before its stop arrived. What was to follow it is stopped all the same.
       if (binding.isStopping && outcome === 'completed') engine.units['turns-steer'].releaseNext(thread);
       const undone =
@@ -400,18 +401,25 @@ export class VantleChat {
       tellOfRest(engine, settled);
     }
     const { id: sessionId } = session;
-    if (failure) {
-      const { error, errorDetail: rawError, issue } = failure;
-      this.#tell(binding, {
-        type: 'session.error',
-        sessionId,
-        error,
-        ...(rawError && { rawError }),
-        ...(issue && { issue }),
-      });
-    }
     this.#tell(binding, { type: 'session.idle', sessionId });
     this.#tell(binding, { type: 'session.status', sessionId, status: { state: 'idle' } });
+  }
+
+  /** Whether the thread rests with the failure by now, or will go on by itself, as behind a usage limit. */
+  async #hasFailed(binding: VantleTurnBinding, { error, errorDetail: rawError, issue }: TurnFailure): Promise<boolean> {
+    const { threadManager, units, state } = this.#parts.engine;
+    const { threadId, session } = binding;
+    this.#tell(binding, {
+      type: 'session.error',
+      sessionId: session.id,
+      error,
+      ...(rawError && { rawError }),
+      ...(issue && { issue }),
+    });
+    await units.turns.failureSettled(session.id);
+    const status = threadManager.findThread(threadId)?.status ?? 'failed';
+    const isOpen = isThreadBusyStatus(status) || status === 'awaiting_approval';
+    return !isOpen || state.assistantFallbackResumes.has(threadId);
   }
 
   #tell({ threadId, settings }: VantleTurnBinding, event: AgentEvent): void {
@@ -433,9 +441,8 @@ export class VantleChat {
     return binding && this.#follow(binding);
   }
 
-  async #unfinished({ projectId, id: threadId }: Pick<Thread, 'projectId' | 'id'>) {
-    const binding = await this.#bindings.read({ projectId, threadId });
-    return binding?.finished === false ? binding : undefined;
+  #unfinished({ projectId, id: threadId }: Pick<Thread, 'projectId' | 'id'>) {
+    return this.#bindings.unfinished({ projectId, threadId });
   }
 
   /** Undefined when the Vantle no longer knows it, or was removed. */
