@@ -62,8 +62,11 @@ export const invokeVantleContract = {
   'vantle:setDefault': channel<(vantleId: string) => VantleRegistryState>(),
   /** The remote ones alone; this computer is always the first. */
   'vantle:reorder': channel<(vantleIds: string[]) => VantleRegistryState>(),
-  /** The agents whose sign-ins were copied there; null stands for accounts that this computer does not have. */
-  'vantle:copiedAccounts': channel<(vantleId: string) => (string | null)[]>(),
+  /**
+   * The agents whose sign-ins were copied there, and whether a key for GitHub was. Null stands for accounts that this computer
+   * does not have.
+   */
+  'vantle:copiedAccounts': channel<(vantleId: string) => { harnessIds: (string | null)[]; hasGitKey: boolean }>(),
   'vantle:remove': channel<(vantleId: string, deleteAccounts?: boolean) => VantleRegistryState>(),
   'vantle:peek': channel<(vantleId: string, refresh?: boolean) => VantlePeek>(),
   'vantle:peekAll': channel<(vantleIds: string[], refresh?: boolean) => VantlePeek[]>(),

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { PresentedVantleEntry } from '../../lib/types/vantle.ts';
-import { VANTLE_ACCOUNTS_FOLDER } from '../../lib/vantles/layout.ts';
+import { VANTLE_ACCOUNTS_FOLDER, VANTLE_MIRRORED_GIT_IDENTITY } from '../../lib/vantles/layout.ts';
 import { unsavedPathsOn } from '../files/unsaved-texts.ts';
 import { agentName } from '../harnesses/harness-facts.ts';
 import { someOf } from '../scopes/scope-facts.ts';
@@ -29,10 +29,14 @@ export function RemoveVantle({ vantle, onClose }: { vantle: PresentedVantleEntry
   const [, setSaves] = useState(0);
   // Nobody has to wait for a machine that is known to be gone.
   const copied = useAnswer(probe ? id : '', async () => (probe ? api.invoke('vantle:copiedAccounts', id) : null));
-  const agents = copied?.value?.map((harnessId) =>
-    harnessId === null ? 'an account that this computer does not have' : agentName(rows, harnessId),
-  );
-  const deletes = Boolean(agents?.length) && !keeps;
+  const { harnessIds, hasGitKey } = copied?.value ?? {};
+  const signIns = [
+    ...(harnessIds ?? []).map((harnessId) =>
+      harnessId === null ? 'an account that this computer does not have' : agentName(rows, harnessId),
+    ),
+    ...(hasGitKey ? ['GitHub'] : []),
+  ];
+  const deletes = signIns.length > 0 && !keeps;
   const save = async () => {
     await threads.whole();
     await folders.saveOf([...threads.all.get().values()].filter(({ settings }) => settings?.vantleId === id));
@@ -66,19 +70,20 @@ export function RemoveVantle({ vantle, onClose }: { vantle: PresentedVantleEntry
           </button>
         )}
       </UnsavedFiles>
-      {agents && agents.length > 0 && (
+      {signIns.length > 0 && (
         <Tick
           checked={deletes}
           onChange={(checked) => setKeeps(!checked)}
-          note={`Of ${new Intl.ListFormat('en').format(agents)}.`}
+          note={`Of ${new Intl.ListFormat('en').format(signIns)}.`}
         >
           Delete the sign-ins that were copied there
         </Tick>
       )}
       {copied && !copied.value && !isChecking && (
         <p className="why">
-          {name} does not answer. Sign-ins of agents that were copied there stay in{' '}
-          <code>~/{VANTLE_ACCOUNTS_FOLDER}</code>.
+          {name} does not answer. Sign-ins that were copied there stay: those of agents in{' '}
+          <code>~/{VANTLE_ACCOUNTS_FOLDER}</code>, and a key for GitHub in <code>~/{VANTLE_MIRRORED_GIT_IDENTITY}</code>
+          .
         </p>
       )}
     </FormDialog>

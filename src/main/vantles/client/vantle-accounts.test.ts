@@ -2,23 +2,28 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, delimiter, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { VANTLE_MIRRORED_GIT_IDENTITY } from '../../../lib/vantles/layout.ts';
 import { startTestVantleService, VANTLE } from './test-vantle-service.ts';
 import { VantleAccounts } from './vantle-accounts.ts';
 import type { VantleService } from './vantle-service.ts';
 
 test('sign-ins that were copied to a machine are deleted there, and come back with the next turn', async () => {
-  const { service, stop } = await startTestVantleService();
+  const { machine, ssh, service, stop } = await startTestVantleService();
   onTestFinished(stop);
   const folder = mkdtempSync(join(tmpdir(), 'codex-'));
   writeFileSync(join(folder, 'auth.json'), '{"tokens":{}}');
   const accounts = new VantleAccounts(service, { environment: () => ({ CODEX_HOME: folder }) });
   const account = { id: 'work', harnessId: 'codex', containerKind: 'managed' } as const;
-  expect(await accounts.copied(VANTLE)).toEqual([]);
+  const nothing = { accounts: [], hasGitKey: false };
+  expect(await accounts.copied(VANTLE)).toEqual(nothing);
   for (let turn = 0; turn < 2; turn += 1) {
     await accounts.sync(VANTLE, account);
-    expect(await accounts.copied(VANTLE)).toEqual(['work']);
+    expect(await accounts.copied(VANTLE)).toEqual({ accounts: ['work'], hasGitKey: false });
+    await ssh.putHomeSecretFile(VANTLE, VANTLE_MIRRORED_GIT_IDENTITY, 'the key');
+    expect(await accounts.copied(VANTLE)).toEqual({ accounts: ['work'], hasGitKey: true });
     await accounts.forget(VANTLE);
-    expect(await accounts.copied(VANTLE)).toEqual([]);
+    expect(await accounts.copied(VANTLE)).toEqual(nothing);
+    expect(await machine.run('ls .ssh')).not.toContain('github');
   }
   await accounts.forget(VANTLE);
 }, 60_000);

@@ -6,13 +6,28 @@ import { whenMissing } from '../../../lib/error-code.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import type { HarnessAccount } from '../../../lib/types/harness.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import { vantleDataRoot } from '../../../lib/vantles/layout.ts';
+import {
+  VANTLE_ACCOUNTS_FOLDER,
+  VANTLE_GIT_IDENTITY,
+  VANTLE_MIRRORED_GIT_IDENTITY,
+  VANTLE_MIRRORED_KNOWN_HOSTS,
+  vantleDataRoot,
+} from '../../../lib/vantles/layout.ts';
 import { elsewhereOf } from '../../drivers/elsewhere-records.ts';
 import { isMissingThere, readFileThere } from './files-there.ts';
 import type { VantleService } from './vantle-service.ts';
 
 const FINGERPRINTS = 'source-fingerprints.json';
 const MAX_FILE_BYTES = 1_048_576;
+
+/** All that was copied there to sign in with, below the home folder. */
+const COPIES = [
+  VANTLE_ACCOUNTS_FOLDER,
+  VANTLE_GIT_IDENTITY,
+  VANTLE_MIRRORED_GIT_IDENTITY,
+  `${VANTLE_MIRRORED_GIT_IDENTITY}.pub`,
+  VANTLE_MIRRORED_KNOWN_HOSTS,
+];
 
 type Variables = Record<string, string>;
 type Account = Pick<HarnessAccount, 'id' | 'harnessId' | 'containerKind'>;
@@ -62,29 +77,36 @@ export class VantleAccounts {
     return known.environment;
   }
 
-  /** The ids of the accounts that were copied there. */
-  async copied(vantleId: string): Promise<string[]> {
+  /** The ids of the accounts that were copied there, and whether a key for GitHub was. */
+  async copied(vantleId: string): Promise<{ accounts: string[]; hasGitKey: boolean }> {
     const { home } = await this.#service.probe(vantleId);
-    const root = `${vantleDataRoot(home)}/accounts`;
-    try {
-      const { files } = await this.#service.workspace(vantleId, { operation: 'list', root, path: '' });
-      return files.map(({ path }) => path);
-    } catch (error) {
-      if (isMissingThere(error)) return [];
-      throw error;
-    }
+    const namesIn = async (root: string): Promise<string[]> => {
+      try {
+        const { files } = await this.#service.workspace(vantleId, { operation: 'list', root, path: '' });
+        return files.map(({ path }) => path);
+      } catch (error) {
+        if (isMissingThere(error)) return [];
+        throw error;
+      }
+    };
+    const keys = new Set([VANTLE_GIT_IDENTITY, VANTLE_MIRRORED_GIT_IDENTITY].map((path) => posix.basename(path)));
+    return {
+      accounts: await namesIn(`${vantleDataRoot(home)}/accounts`),
+      hasGitKey: (await namesIn(`${home}/.ssh`)).some((name) => keys.has(name)),
+    };
   }
 
   /** Deletes the copies there, which no agent may be using. */
   async forget(vantleId: string): Promise<void> {
     if (await this.#service.isAtWork(vantleId))
       throw new Error('Agents are at work there, and need their sign-ins until they are done.');
-    const root = vantleDataRoot((await this.#service.probe(vantleId)).home);
-    try {
-      await this.#service.workspace(vantleId, { operation: 'remove', root, path: 'accounts' });
-    } catch (error) {
-      if (!isMissingThere(error)) throw error;
-    }
+    const { home: root } = await this.#service.probe(vantleId);
+    for (const path of COPIES)
+      try {
+        await this.#service.workspace(vantleId, { operation: 'remove', root, path });
+      } catch (error) {
+        if (!isMissingThere(error)) throw error;
+      }
   }
 
   /** Unreadable ones only cost another copy. */

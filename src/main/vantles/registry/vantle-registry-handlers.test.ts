@@ -28,7 +28,7 @@ test('A saved machine is reached, and no longer once its key was replaced by a w
     ssh,
     { disposeChannel: () => undefined, warm: async () => undefined, forgetSetup: async () => undefined },
     {
-      copied: async () => ['a', 'gone'],
+      copied: async () => ({ accounts: ['a', 'gone'], hasGitKey: true }),
       forget,
       list: async () => [{ id: 'a', harnessId: 'codex' } as HarnessAccount],
     },
@@ -50,7 +50,10 @@ test('A saved machine is reached, and no longer once its key was replaced by a w
   await expect(ssh.execute(id, 'echo hello')).rejects.toThrow('The Vantle refused the login.');
   await expect(page.invoke('vantle:save', { ...settings, id: 'a/b' })).rejects.toThrow('Vantle ID is not a valid id');
 
-  expect(await page.invoke('vantle:copiedAccounts', id)).toEqual(['codex', null]);
+  expect(await page.invoke('vantle:copiedAccounts', id)).toEqual({
+    harnessIds: ['codex', null],
+    hasGitKey: true,
+  });
   // It stays as long as the sign-ins that were to go with it.
   await expect(page.invoke('vantle:remove', id, true)).rejects.toThrow('Agents are at work there.');
   expect((await registry.state()).vantles).toHaveLength(2);

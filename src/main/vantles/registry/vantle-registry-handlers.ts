@@ -44,10 +44,9 @@ export function registerVantleRegistryHandlers(
   });
   ipc.handle('vantle:reorder', (_event, ids) => registry.reorder(validateStringList(ids, 'The order of Vantles')));
   ipc.handle('vantle:copiedAccounts', async (_event, id) => {
-    const copied = await accounts.copied(vantleId(id));
-    if (copied.length === 0) return [];
+    const { accounts: copied, hasGitKey } = await accounts.copied(vantleId(id));
     const known = new Map((await accounts.list()).map((account) => [account.id, account.harnessId]));
-    return [...new Set(copied.map((each) => known.get(each) ?? null))];
+    return { harnessIds: [...new Set(copied.map((each) => known.get(each) ?? null))], hasGitKey };
   });
   ipc.handle('vantle:remove', async (_event, id, deleteAccounts) => {
     const removed = vantleId(id);
