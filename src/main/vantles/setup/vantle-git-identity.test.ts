@@ -38,6 +38,8 @@ test('The key is written as OpenSSH reads it, and nothing else is', async () => 
   expect(await good.identity.configure('v', git, REPORT)).toEqual([]);
   const written = `${KEY.replaceAll('\r', '')}\n`;
   expect(good.putHomeSecretFile).toHaveBeenCalledWith('v', '.ssh/reroruv-github', written, { windows: false });
+  await good.identity.remove('v', REPORT);
+  expect(good.execute).toHaveBeenLastCalledWith('v', 'rm -f ~/.ssh/reroruv-github', '', expect.anything());
   const bad = identityOf('', 'ssh-ed25519 AAAA public');
   await expect(bad.identity.configure('v', git, REPORT)).rejects.toThrow('is not a readable private key');
   expect(bad.putHomeSecretFile).not.toHaveBeenCalled();

@@ -83,6 +83,15 @@ export class VantleGitIdentityService {
     ];
   }
 
+  /** From then on the Vantle reaches GitHub as this computer does. */
+  async remove(vantleId: string, { platform }: Pick<Machine, 'platform'>): Promise<void> {
+    const command =
+      platform === 'win32'
+        ? windowsEncodedCommand(`Remove-Item -LiteralPath ${WINDOWS_PATH} -Force -ErrorAction SilentlyContinue; exit 0`)
+        : `rm -f ~/${VANTLE_GIT_IDENTITY}`;
+    await this.#ssh.execute(vantleId, command, '', { timeoutMs: READ_TIMEOUT_MS });
+  }
+
   /** Asks GitHub whether it accepts the key. Never fails. */
   async verify(vantleId: string, report: Machine): Promise<VantleGitVerification> {
     const result = (status: VantleGitStatus, message = MESSAGES[status]): VantleGitVerification => ({

@@ -85,10 +85,14 @@ export function createVantleSetupPorts(parts: SetupPortsParts): SetupPorts {
       return issues;
     },
     configureGit: async (vantleId, git) => {
-      if (!git.enabled) return [];
+      const report = async () => reports.get(vantleId) ?? (await preflight(vantleId));
+      if (!git.enabled) {
+        if (git.privateKeyRef !== undefined) await gitIdentity.remove(vantleId, await report());
+        return [];
+      }
       if (git.privateKeyRef === undefined && git.publicKey === undefined)
         return ['Paste a dedicated SSH private key before Git setup can run.'];
-      return gitIdentity.configure(vantleId, git, reports.get(vantleId) ?? (await preflight(vantleId)));
+      return gitIdentity.configure(vantleId, git, await report());
     },
   };
 }

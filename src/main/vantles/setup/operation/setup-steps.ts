@@ -68,7 +68,9 @@ export class SetupSteps {
       }
       case 'git-identity':
         failWithFirst(await this.#ports.configureGit(vantleId, configuration.git));
-        return undefined;
+        return configuration.git.enabled
+          ? undefined
+          : { skippedReason: 'The key of its own that this machine had is deleted there.' };
       case 'timezone':
         return this.#matchClock(step);
       case 'sshd-autostart':

@@ -44,6 +44,10 @@ test('A plan holds what the machine lacks, in an order that works, and says why 
     'git-identity skipped',
     'verify pending',
   ]);
+  // A key that is no longer wanted is taken away, or git would go on using it.
+  const git = { ...CONFIGURATION.git, privateKeyRef: 'key' };
+  const without = buildSetupPlan(ASSESSMENT, { ...CONFIGURATION, git }, 'Europe/Berlin').steps;
+  expect(without.find(({ id }) => id === 'git-identity')?.skippedReason).toBeUndefined();
   const packages = plan.steps.find(({ id }) => id === 'packages');
   expect(packages?.commands.map(({ command, args }) => [command, ...args].join(' '))).toEqual([
     'apt-get update',

@@ -81,7 +81,11 @@ export function buildSetupPlan(
       ...(selectedHarnesses.length === 0 && { skippedReason: 'No agent was chosen for this setup.' }),
     }),
     app('git-identity', 'Install the Git identity', 'accounts', {
-      ...(!git.enabled && { skippedReason: 'A Git identity of its own was not chosen for this setup.' }),
+      // One of before would go on to be used there.
+      ...(!git.enabled &&
+        git.privateKeyRef === undefined && {
+          skippedReason: 'A Git identity of its own was not chosen for this setup.',
+        }),
     }),
     app('verify', 'Check the result', 'finalize'),
   ];
