@@ -63,6 +63,11 @@ test('A harness is changed by its maker’s own commands, and never under a run'
   });
   expect(ssh.execute).not.toHaveBeenCalled();
   expect(await updating).toMatchObject({ harnessId: 'codex' });
+  // A set-up that was cancelled keeps nobody out until that run has ended.
+  service.runs.mockResolvedValueOnce([{ command: 'codex', status: 'running' }] as never);
+  const isCancelled = vi.fn(() => true).mockReturnValueOnce(false);
+  await own.waitForHarnessIdle('v', 'codex', isCancelled);
+  expect(isCancelled).toHaveBeenCalledTimes(2);
   await own.installHarness('v', 'pi');
   await own.uninstallHarness('v', 'codex');
   // Nothing is there to remove.

@@ -179,9 +179,9 @@ export class VantleHarnessService {
   }
 
   /** No new run of the harness can start while a caller of `gates.withMutation` waits for this. */
-  async waitForHarnessIdle(vantleId: string, command: string): Promise<void> {
+  async waitForHarnessIdle(vantleId: string, command: string, isCancelled = () => false): Promise<void> {
     await this.#parts.releaseIdleSessions?.(vantleId, command);
-    while (await this.isBusy(vantleId, command)) await sleep(IDLE_POLL_MS);
+    while (!isCancelled() && (await this.isBusy(vantleId, command))) await sleep(IDLE_POLL_MS);
   }
 
   async isBusy(vantleId: string, command: string): Promise<boolean> {

@@ -31,8 +31,13 @@ export interface SetupPorts {
   /** What was known of the machine is out of date. */
   changed(vantleId: string): void;
   installService(vantleId: string): Promise<void>;
-  /** Runs the work while no run of the harness is there, or can start. */
-  withIdleHarness(vantleId: string, command: string, work: () => Promise<void>): Promise<void>;
+  /** Runs the work while no run of the harness is there, or can start. Once that is cancelled, it waits for none to end. */
+  withIdleHarness(
+    vantleId: string,
+    command: string,
+    work: () => Promise<void>,
+    isCancelled: () => boolean,
+  ): Promise<void>;
   syncTimezone(vantleId: string, zone: string, observation: ClockObservation): Promise<VantleClockOutcome>;
   /** Both answer what went wrong. */
   syncAccounts(
@@ -57,9 +62,9 @@ export function createVantleSetupPorts(parts: SetupPortsParts): SetupPorts {
     preflight,
     changed: (vantleId) => parts.changed(vantleId),
     installService: (vantleId) => service.update(vantleId),
-    withIdleHarness: (vantleId, command, work) =>
+    withIdleHarness: (vantleId, command, work, isCancelled) =>
       service.gates.withMutation(vantleId, command, async () => {
-        await harnesses.waitForHarnessIdle(vantleId, command);
+        await harnesses.waitForHarnessIdle(vantleId, command, isCancelled);
         await work();
       }),
     syncTimezone: async (vantleId, zone, observation) => {

@@ -109,7 +109,7 @@ export class SetupSteps {
       return undefined;
     }
     try {
-      await this.#ports.withIdleHarness(vantleId, planned.verify.command, run);
+      await this.#ports.withIdleHarness(vantleId, planned.verify.command, run, () => step.isCancelled());
       return undefined;
     } catch (error) {
       // One that is there works without its update.
