@@ -67,6 +67,9 @@ export function startVantles(core: Core, utilities?: Utilities): Vantles {
     projects: core.projectManager,
   });
   const transfers = new VantleTransfers(service);
+  core.work.add(() =>
+    [...ssh.tasks(), ...transfers.tasks()].map((name) => ({ kind: 'server', name, endsWith: 'app' })),
+  );
   const previews = new VantlePreview(service, ssh);
   const bindings = new VantleTurnBindings(core.storage);
   const setup = startVantleSetup(core, {

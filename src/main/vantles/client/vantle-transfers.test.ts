@@ -59,7 +59,9 @@ test('A selection lands under free names, whole or not at all', async () => {
   await expect(transfers.copySelection(local, local, ['src'], 'src/deep')).rejects.toThrow('copied into itself');
   symlinkSync('src', join(here, 'link'));
   await expect(transfers.copySelection(local, far, ['link'], '')).rejects.toThrow('symbolic links is not supported');
+  const tasks = new Set<string>();
   meanwhile = ({ operation }) => {
+    for (const task of transfers.tasks()) tasks.add(task);
     if (operation === 'write') appendFileSync(join(here, 'src/large'), 'more');
   };
   await Promise.all([
@@ -70,6 +72,7 @@ test('A selection lands under free names, whole or not at all', async () => {
   ]);
   await expect(transfers.copySelection(local, far, ['src'], '')).rejects.toThrow('A source file changed');
   expect(readdirSync(there).toSorted()).toEqual(['src', 'src (2)']);
+  expect([[...tasks], transfers.tasks()]).toEqual([['Copy large', 'Copy src'], []]);
 });
 
 test('A reviewed folder is copied once, as it was reviewed', async () => {

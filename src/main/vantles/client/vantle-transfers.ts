@@ -44,10 +44,16 @@ export class VantleTransfers {
   readonly #service: Pick<VantleService, 'workspace'>;
   readonly #local = new WorkspaceService();
   readonly #reviews = new Map<string, PendingReview>();
-  #isBusy = false;
+  /** What is copied now. */
+  #current: string | undefined;
 
   constructor(service: Pick<VantleService, 'workspace'>) {
     this.#service = service;
+  }
+
+  /** What would be cut off in the middle, should the app end. */
+  tasks(): string[] {
+    return this.#current === undefined ? [] : [`Copy ${this.#current}`];
   }
 
   /** Does something in a folder of any machine. */
@@ -73,7 +79,7 @@ export class VantleTransfers {
   ): Promise<WorkspaceFileInfo[]> {
     if (paths.length === 0 || paths.length > MAX_SELECTION)
       throw new Error(`Choose between 1 and ${MAX_SELECTION} entries to copy.`);
-    return this.#exclusively('Another file transfer is already running.', async () => {
+    return this.#exclusively(paths[0] ?? '', 'Another file transfer is already running.', async () => {
       const budget = { entries: 0, bytes: 0 };
       const copied: WorkspaceFileInfo[] = [];
       for (const path of paths) {
@@ -111,7 +117,7 @@ export class VantleTransfers {
   async execute(id: string): Promise<TransferReview> {
     const pending = this.#reviews.get(id);
     if (!pending || pending.review.expiresAt < Date.now()) throw new Error('Transfer review expired. Review it again.');
-    return this.#exclusively('A transfer is already running.', async () => {
+    return this.#exclusively(pending.review.sourceRoot, 'A transfer is already running.', async () => {
       this.#reviews.delete(id);
       const { review, entries } = pending;
       const source = { vantleId: review.sourceVantleId, root: review.sourceRoot };
@@ -130,13 +136,13 @@ export class VantleTransfers {
     });
   }
 
-  async #exclusively<T>(refusal: string, work: () => Promise<T>): Promise<T> {
-    if (this.#isBusy) throw new Error(refusal);
-    this.#isBusy = true;
+  async #exclusively<T>(source: string, refusal: string, work: () => Promise<T>): Promise<T> {
+    if (this.#current !== undefined) throw new Error(refusal);
+    this.#current = source.split(/[\\/]/).findLast(Boolean) ?? source;
     try {
       return await work();
     } finally {
-      this.#isBusy = false;
+      this.#current = undefined;
     }
   }
 

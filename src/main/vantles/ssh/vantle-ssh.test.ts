@@ -53,6 +53,12 @@ test('Commands of a machine run one after the other, over one connection', async
   await Promise.all([first, second]);
   expect(order).toEqual(['A command or file required by this step is missing on the Vantle.', 'ä\n']);
   expect(output.join('')).toMatch(/ä\n/);
+  // Nobody waits behind an installation, which would end with the app.
+  const task = ssh.execute('far', 'sleep 2; echo there', '', { task: 'Install git' });
+  expect(await ssh.execute('far', 'echo meanwhile')).toBe('meanwhile\n');
+  expect(ssh.tasks()).toEqual(['Install git on far']);
+  expect(await task).toBe('there\n');
+  expect(ssh.tasks()).toEqual([]);
   const [socket = ''] = readdirSync(vantles.storage.resolve('vantles/control'));
   expect(socket).toMatch(/^[0-9a-f]{16}\.sock$/);
 

@@ -79,6 +79,8 @@ export interface ExecuteOptions {
   onOutput?: (text: string) => void;
   /** The time counts from the last output, so nobody waits behind this command. */
   renewsTime?: boolean;
+  /** What people call a command that may take long: only others of its kind wait behind it. */
+  task?: string;
 }
 
 export interface DuplexChannel {
@@ -107,6 +109,7 @@ export class VantleSsh {
   readonly #options: VantleSshOptions;
   /** A machine gets one command at a time, however many callers come back at once. */
   readonly #commands = new KeyedQueue();
+  readonly #tasks = new Set<{ name: string }>();
   /** Vantles whose host keys the client accepts, or did not accept when it was last asked. */
   readonly #trusted = new Map<string, boolean>();
   /** Vantles to which there may be a shared connection. */
@@ -127,14 +130,27 @@ export class VantleSsh {
       await this.#cleanStaleCredentials();
       return this.#run(vantleId, command, input, { ...options, maxBytes });
     };
-    return options.renewsTime ? run() : this.#commands.run(vantleId, run);
+    if (options.renewsTime) return run();
+    const { task } = options;
+    if (task === undefined) return this.#commands.run(vantleId, run);
+    const { name } = await this.#source.require(vantleId);
+    return this.#commands.run(`${vantleId} tasks`, async () => {
+      const underWay = { name: `${task} on ${name}` };
+      this.#tasks.add(underWay);
+      return run().finally(() => this.#tasks.delete(underWay));
+    });
+  }
+
+  /** What would be cut off in the middle there, should the app end. */
+  tasks(): string[] {
+    return [...this.#tasks].map(({ name }) => name);
   }
 
   /** With sudo, which gets the login's password when it asks for one and the Vantle is reached with it. */
   async executeElevated(
     vantleId: string,
     argv: readonly string[],
-    { authenticate, ...options }: Pick<ExecuteOptions, 'timeoutMs' | 'onOutput'> & { authenticate: boolean },
+    { authenticate, ...options }: Pick<ExecuteOptions, 'timeoutMs' | 'onOutput' | 'task'> & { authenticate: boolean },
   ): Promise<string> {
     const { connection, passwordRef } = await this.#source.require(vantleId);
     if (!authenticate || connection.authentication !== 'password' || passwordRef === undefined)

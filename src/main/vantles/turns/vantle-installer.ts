@@ -38,5 +38,6 @@ export async function installGitOnVantle(
   for (const { command, args, elevated } of commands)
     await ssh.execute(vantleId, remoteArgvCommand(shell, [command, ...args], { elevated }), '', {
       timeoutMs: GIT_TIMEOUT_MS,
+      task: 'Install git',
     });
 }

@@ -41,6 +41,8 @@ interface InventoryTable {
 type Latest = Awaited<ReturnType<typeof latestHarnessVersion>>;
 type Action = 'install' | 'update' | 'uninstall';
 
+const TASKS: Readonly<Record<Action, string>> = { install: 'Install', update: 'Update', uninstall: 'Remove' };
+
 /** What an operation does on the Vantle; without words there is nothing to do. */
 interface Operation {
   argv: readonly string[] | undefined;
@@ -211,6 +213,7 @@ export class VantleHarnessService {
             await this.waitForHarnessIdle(vantleId, command);
             await this.#parts.ssh.execute(vantleId, harnessCommandLine(platform, argv, where), '', {
               timeoutMs: UPDATE_TIMEOUT_MS,
+              task: `${TASKS[action]} ${harness.name}`,
             });
           });
           this.invalidate(vantleId);

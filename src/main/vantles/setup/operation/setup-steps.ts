@@ -196,7 +196,7 @@ export class SetupSteps {
         step.hear(text);
         read?.(text);
       };
-      const options = { timeoutMs, onOutput };
+      const options = { timeoutMs, onOutput, task: isHarness ? `Install ${planned.name}` : planned.name };
       if (elevated)
         await this.#ports.ssh.executeElevated(vantleId, argv, { ...options, authenticate: privilege === 'sudo' });
       else {
