@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { Dialogs } from '../dialogs.ts';
@@ -15,6 +16,7 @@ export abstract class DownloadBase implements DownloadSource {
   eTag: string;
   lastModified: string;
   savePath = '';
+  freePath = (savePath: string): string => savePath;
   receivedBytes = 0;
   totalBytes = 0;
   bytesPerSecond = 0;
@@ -26,6 +28,7 @@ export abstract class DownloadBase implements DownloadSource {
   readonly onDone = this.#done.subscribe;
   readonly #dialogs: Pick<Dialogs, 'showSave'>;
   #place: Promise<unknown> | undefined;
+  #replaces = false;
   #measured: { at: number; bytes: number } | undefined;
 
   constructor(source: DownloadSource, suggestedName: string, dialogs: Pick<Dialogs, 'showSave'>) {
@@ -56,6 +59,7 @@ export abstract class DownloadBase implements DownloadSource {
       (path) => {
         if (path === null) return this.cancel();
         this.savePath = path;
+        this.#replaces = existsSync(path);
         this.progress.emit();
       },
       () => this.cancel(),
@@ -86,6 +90,7 @@ export abstract class DownloadBase implements DownloadSource {
     await this.#place;
     try {
       if (this.state === 'progressing') {
+        if (!this.#replaces) this.savePath = this.freePath(this.savePath);
         await mkdir(dirname(this.savePath), { recursive: true });
         await rename(file, this.savePath).catch(() => this.#copyWhole(file));
       }

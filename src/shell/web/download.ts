@@ -33,7 +33,9 @@ export interface Download extends DownloadSource {
   readonly bytesPerSecond: number;
   readonly paused: boolean;
   readonly state: DownloadState;
-  /** A file that lies there is replaced. */
+  /** Answers where the whole file goes, unless the person has chosen to replace one: at its place may lie another by then. */
+  freePath: (savePath: string) => string;
+  /** A file that lies there is replaced if `freePath` does not know better. */
   saveTo(path: string): void;
   /** The transfer goes on while the person chooses; choosing nothing cancels it. */
   askWhereToSave(options: { readonly title: string; readonly defaultPath: string }): void;

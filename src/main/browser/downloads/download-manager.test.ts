@@ -110,6 +110,26 @@ test('a site overwrites no file of the user, and a start over keeps its row and 
   downloads.cancel(id);
 });
 
+test('what has come to lie at the place of a download meanwhile stays, unless the user chose to replace it', async () => {
+  const { shell, downloads, begin, lines } = await start();
+  const file = (name: string): string => join(downloads.folder, name);
+  const running = begin('report.pdf', '1234567890');
+  writeFileSync(file('report.pdf'), 'mine');
+  await running.complete(running.partialPath);
+  downloads.downloadWatcher = undefined;
+  shell.dialogs.showSave = async () => file('report.pdf');
+  const replacing = begin('newer.pdf', 'newer');
+  await replacing.complete(replacing.partialPath);
+  expect(lines().map(([name, status]) => `${name} ${status}`)).toEqual([
+    'report (1).pdf Completed - 10 B',
+    'report.pdf Completed - 10 B',
+  ]);
+  expect(['report (1).pdf', 'report.pdf'].map((name) => readFileSync(file(name), 'utf8'))).toEqual([
+    '1234567890',
+    'newer',
+  ]);
+});
+
 test('the download of a deleted box ends, and a start over does not bring the box back', async () => {
   const { browser, downloads, show, invoke } = await start();
   (await show('browser:a', FILE_URL, { boxId: 'box:work' })).session.download(FILE_URL);

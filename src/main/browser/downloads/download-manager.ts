@@ -279,6 +279,7 @@ export class BrowserDownloadManager {
 
   #track(entry: TrackedDownload, item: Download): void {
     entry.item = item;
+    item.freePath = (savePath) => stillFreePath(savePath, new Set());
     item.onProgress(() => {
       if (entry.item !== item) return;
       // A server that sends the file anew sends new validators with it.
