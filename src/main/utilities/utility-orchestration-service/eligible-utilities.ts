@@ -116,7 +116,13 @@ export function byId(utilities: readonly ResolvedUtility[]): Map<string, Resolve
   return new Map(utilities.map((resolved) => [resolved.utility.id, resolved]));
 }
 
-/** Its next use connects anew. Never rejects. */
+/** What an earlier activation said of it no longer holds. Never rejects. */
+export function renewUtility(turn: UtilityTurnState, utilityId: string): Promise<void> {
+  turn.activated.delete(utilityId);
+  return turn.clients.renew(utilityId);
+}
+
+/** Also in the middle of a call. Never rejects. */
 export function releaseUtility(turn: UtilityTurnState, utilityId: string): Promise<void> {
   turn.activated.delete(utilityId);
   return turn.clients.release(utilityId);

@@ -55,6 +55,8 @@ export class TurnMcpClients {
   readonly #connecting = new Map<string, { attempt: Promise<McpClient>; stop: AbortController }>();
   readonly #closing = new AbortController();
   readonly #tools = new WeakMap<McpClient, Promise<McpToolDescriptor[]>>();
+  /** Settle once the calls that run have ended. */
+  readonly #calls = new WeakMap<McpClient, Promise<void>>();
 
   constructor(context: TurnContext, services: McpConnectionServices) {
     this.#context = context;
@@ -87,7 +89,7 @@ export class TurnMcpClients {
   async callTool(utility: ServerUtility, name: string, input: UnknownRecord, care?: ConnectionCare): Promise<unknown> {
     const client = await this.ensureMcpClient(utility, care);
     try {
-      return await client.callTool(name, input);
+      return await this.#following(client, client.callTool(name, input));
     } catch (error) {
       // A token that ran out or grants too little: the next connection renews it, or asks for a sign-in.
       const challenge = mcpOAuthChallengeHeader(error);
@@ -114,6 +116,14 @@ export class TurnMcpClients {
     this.#connecting.get(utilityId)?.stop.abort(new Error(reason));
   }
 
+  /** The next use connects anew. A call that is cut off may have taken effect, and would be made again. Never rejects. */
+  async renew(utilityId: string): Promise<void> {
+    const open = this.#open.get(utilityId);
+    if (!open) return;
+    open.signature = '';
+    if (!this.#calls.has(open.client)) await this.release(utilityId);
+  }
+
   /** Never rejects. */
   async release(utilityId: string): Promise<void> {
     const open = this.#open.get(utilityId);
@@ -128,6 +138,8 @@ export class TurnMcpClients {
   }
 
   async #reconnect(utility: ServerUtility, care: ConnectionCare | undefined, signal: AbortSignal): Promise<McpClient> {
+    const before = this.#open.get(utility.id)?.client;
+    if (before?.usable) await this.#calls.get(before);
     await this.release(utility.id);
     signal.throwIfAborted();
     const opening = care ? this.#connectWithCare(utility, care, signal) : this.#connect(utility, signal);
@@ -210,6 +222,14 @@ export class TurnMcpClients {
     const endpoint = `${url.origin}${url.pathname}`;
     const target = { utilityId: id, name, endpoint, iconHost: url.hostname, grantScope: scope.level };
     return (await executors.mcpSignIn(target, this.#context)).status;
+  }
+
+  #following<T>(client: McpClient, call: Promise<T>): Promise<T> {
+    const calls = Promise.allSettled([this.#calls.get(client), call]).then(() => {
+      if (this.#calls.get(client) === calls) this.#calls.delete(client);
+    });
+    this.#calls.set(client, calls);
+    return call;
   }
 
   #dropTransport(utilityId: string, client: McpClient): void {

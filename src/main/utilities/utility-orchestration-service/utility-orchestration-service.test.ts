@@ -16,7 +16,7 @@ import { UTILITY_EVENTS_LOG_FILE } from './gateway-audit.ts';
 import type { UtilityTurnRequest } from './turn-state.ts';
 import { UtilityOrchestrationService } from './utility-orchestration-service.ts';
 
-/** Notes its process id in the file it is given. With MUTE it never answers; its tool `die` ends it, and `fail` fails. */
+/** Notes its process id in the file it is given. With MUTE it never answers; its tool `die` ends it, `fail` fails, and any takes its `wait`. */
 const SERVER = `
 require('node:fs').appendFileSync(process.argv[1], process.pid + '\\n');
 const described = (name) => ({ name, inputSchema: { properties: { size: { type: 'integer', description: 'x'.repeat(+process.env.WORDY || 0) } } } });
@@ -26,7 +26,7 @@ require('node:readline').createInterface({ input: process.stdin }).on('line', (l
   if (params.name === 'die') process.exit(3);
   const text = params.arguments?.size ? 'a'.repeat(params.arguments.size) : 'key ' + process.env.SERVER_KEY;
   const result = method === 'tools/call' ? { content: [{ type: 'text', text }], ...(params.name === 'fail' && { isError: true }) } : { tools: ['say', 'die'].map(described) };
-  console.log(JSON.stringify({ jsonrpc: '2.0', id, result }));
+  setTimeout(() => console.log(JSON.stringify({ jsonrpc: '2.0', id, result })), params.arguments?.wait);
 });`;
 
 function setUp() {
@@ -248,6 +248,22 @@ test('a utility that is switched off is refused at once, even when an older read
   await older;
   expect(await use(echo, 'say')).toEqual(refusal(/was switched off in Utilities/));
   await expect.poll(() => servers().filter(processExists)).toEqual([]);
+});
+
+test('a change of a utility cuts no call off', async () => {
+  const { turn, addServer, servers, registry, gateway } = setUp();
+  const echo = await addServer();
+  const { init, use } = await turn();
+  await init(echo);
+  const long = use(echo, 'say', { wait: 300 });
+  await use(echo, 'say');
+  await registry.update(echo, { description: 'Says it' });
+  await gateway.applyRegistryChange(echo);
+  const next = use(echo, 'say');
+  expect(await long).toMatchObject({ content: [{ text: 'key undefined' }] });
+  expect(await next).toMatchObject({ status: 200 });
+  expect(servers()).toHaveLength(2);
+  await expect.poll(() => servers().filter(processExists)).toHaveLength(1);
 });
 
 test('a server that hangs is given up once its utility is switched off, be it a program or an address', async () => {

@@ -22,7 +22,7 @@ import { Logger, type Log } from '../../base/logger.ts';
 import { entryUrl } from '../../entry-url.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
 import type { UtilityRegistryService } from '../registry/utility-registry-service.ts';
-import { byId, type ComputerUseSource, EligibleUtilities, releaseUtility } from './eligible-utilities.ts';
+import { byId, type ComputerUseSource, EligibleUtilities, releaseUtility, renewUtility } from './eligible-utilities.ts';
 import { type Audit, createAudit } from './gateway-audit.ts';
 import { NOT_GRANTED } from './gateway-capability.ts';
 import type { GatewayExecutors, UtilityExecutor } from './gateway-executors.ts';
@@ -251,7 +251,8 @@ export class UtilityOrchestrationService {
           .catch((error: unknown) =>
             this.#log.dev('Eligible utilities could not be re-read after a registry change:', error),
           );
-        await Promise.all([releaseUtility(turn, utilityId), refreshed]);
+        await refreshed;
+        await (turn.eligible.has(utilityId) ? renewUtility(turn, utilityId) : releaseUtility(turn, utilityId));
         if (wasReachable) await this.#audit(turn, 'utility.registry_changed', { utilityId });
       }),
     );
@@ -292,7 +293,7 @@ export class UtilityOrchestrationService {
     const renew = async (turn: UtilityTurnState, held: readonly string[]) => {
       for (const id of held) {
         await turn.clients.settled(id);
-        await releaseUtility(turn, id);
+        await renewUtility(turn, id);
       }
       await this.#eligibility.refreshEligible(turn, { force: true });
     };
