@@ -1,7 +1,8 @@
-import { expect, onTestFinished, test } from 'vitest';
-import type { McpOAuthEvent } from '../src/lib/types/utility.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { McpOAuthEvent, McpUtility } from '../src/lib/types/utility.ts';
 import { McpOAuthService } from '../src/main/utilities/mcp-oauth/mcp-oauth-service.ts';
 import { TestRegistry } from '../src/main/utilities/registry/test-registry.ts';
+import { TurnMcpClients } from '../src/main/utilities/utility-orchestration-service/turn-mcp-clients.ts';
 import { REGISTRY_PATH } from '../src/main/utilities/registry/utility-registry-service.ts';
 import { ProtectedToolServer } from './support/protected-tool-server.ts';
 
@@ -64,6 +65,27 @@ test('a token about to run out is renewed once for all who ask, and a dead grant
   });
   expect(browserOpenings()).toBe(1);
   expect(await oauth.authorize(id)).toMatchObject({ state: 'connected' });
+});
+
+test('a token that the server has withdrawn is renewed without a question, for as long as that works', async () => {
+  const { place, server, oauth, id } = await setUp();
+  await oauth.authorize(id);
+  const { registry, vault } = place;
+  const mcpSignIn = vi.fn(async () => ({ status: 'unanswered' as const }));
+  const log = { dev: vi.fn(), info: vi.fn(), error: vi.fn() };
+  const turn = { projectId: 'p', threadId: 't', projectPath: place.root, sessionId: 's', harnessId: 'codex' };
+  const clients = new TurnMcpClients(turn, { registry, vault, oauth, executors: { mcpSignIn }, log });
+  onTestFinished(() => clients.close());
+  const call = async () => clients.callTool((await registry.get(id)) as McpUtility, 'list_errors', {});
+  const found = { content: [{ text: 'TypeError in checkout' }] };
+  server.accessTokens.clear();
+  expect([await call(), await call()]).toMatchObject([found, found]);
+  expect(mcpSignIn).not.toHaveBeenCalled();
+
+  server.accessTokens.clear();
+  server.refreshTokens.clear();
+  await expect(call()).rejects.toThrow('401');
+  await expect(call()).rejects.toThrow('Nobody answered in time');
 });
 
 test('a grant does not follow its utility to another host', async () => {

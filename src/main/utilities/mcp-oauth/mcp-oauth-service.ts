@@ -118,8 +118,11 @@ export class McpOAuthService {
     return this.#renewing.run(`${utility.id} ${utility.config.url}`, async () => {
       const state = await this.#stateFor(utility);
       if (!state?.tokens) return null;
-      if (!expiresWithin(state, RENEWAL_LEEWAY_MS)) return state.tokens.access_token;
-      if (!state.tokens.refresh_token) return null;
+      const { access_token: token, refresh_token: canRenew } = state.tokens;
+      const isOld = expiresWithin(state, RENEWAL_LEEWAY_MS);
+      // The clock knows nothing of one that the server no longer takes.
+      if (!isOld && !(canRenew && this.#isWithdrawn(utility.id))) return token;
+      if (!canRenew) return null;
       return this.#renew(utility, state).catch((error: unknown) => {
         this.#log.dev('MCP OAuth token renewal failed:', error);
         this.#lastErrors.set(utility.id, oneLine(error));
@@ -262,6 +265,11 @@ export class McpOAuthService {
       clientId: requestedId || (registeredItself ? undefined : utility.config.oauth?.clientId),
       clientSecret: await this.#clientSecret(utility.id),
     };
+  }
+
+  /** Not so one that only grants too little: the next would not grant more. */
+  #isWithdrawn(utilityId: string): boolean {
+    return this.#refused.has(utilityId) && this.#challenges.get(utilityId)?.error !== 'insufficient_scope';
   }
 
   /** Writes what is not secret about the grant into the configuration. */

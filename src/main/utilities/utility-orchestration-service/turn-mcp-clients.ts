@@ -168,25 +168,30 @@ export class TurnMcpClients {
     }
   }
 
-  async #connect(utility: ServerUtility, signal: AbortSignal, hasSignedIn = false): Promise<Connection> {
+  /** Behind a refusal it is tried with a renewed token, and then with what the user has signed in for. */
+  async #connect(utility: ServerUtility, signal: AbortSignal, tried?: 'renewal' | 'sign-in'): Promise<Connection> {
+    const { oauth, registry } = this.#services;
+    const token = utility.kind === 'mcp' ? await oauth.accessToken(utility) : null;
     try {
-      return { client: await this.#mcpClient(utility, signal), signature: connectionSignature(utility) };
+      return { client: await this.#mcpClient(utility, token, signal), signature: connectionSignature(utility) };
     } catch (refusal) {
       const challenge = mcpOAuthChallengeHeader(refusal);
       if (challenge === null || utility.kind !== 'mcp') throw refusal;
       await this.#noteMcpOAuthChallenge(utility, challenge);
-      const outcome = hasSignedIn ? 'unavailable' : await this.#signInAfterChallenge(utility);
+      const other = tried || token === null ? null : await oauth.accessToken(utility);
+      if (other !== null && other !== token) return this.#connect(utility, signal, 'renewal');
+      const outcome = tried === 'sign-in' ? 'unavailable' : await this.#signInAfterChallenge(utility);
       if (outcome === 'declined' || outcome === 'unanswered') {
         const what = outcome === 'declined' ? 'The user declined' : 'Nobody answered in time to';
         throw new Error(`${what} the sign-in to ${utility.name}. Continue without it.`, { cause: refusal });
       }
-      const saved = outcome === 'signed_in' ? await this.#services.registry.get(utility.id) : undefined;
+      const saved = outcome === 'signed_in' ? await registry.get(utility.id) : undefined;
       if (saved?.kind !== 'mcp') throw refusal;
-      return this.#connect(saved, signal, true);
+      return this.#connect(saved, signal, 'sign-in');
     }
   }
 
-  async #mcpClient(utility: ServerUtility, signal: AbortSignal): Promise<McpClient> {
+  async #mcpClient(utility: ServerUtility, authorization: string | null, signal: AbortSignal): Promise<McpClient> {
     const { name, credentials } = utility;
     const { projectId, threadId } = this.#context;
     if (utility.kind === 'computer_use') {
@@ -194,12 +199,11 @@ export class TurnMcpClients {
       const owner = { name, scope: 'thread', projectId, threadId } as const;
       return RemoteMcpClient.connect(utility.config.endpoint, {}, owner, signal);
     }
-    const { vault, oauth } = this.#services;
     return connectMcpServer({
       config: utility.config,
-      environment: await credentialEnvironment(credentials, (ref) => vault.resolve(ref)),
+      environment: await credentialEnvironment(credentials, (ref) => this.#services.vault.resolve(ref)),
       credentials,
-      authorization: await oauth.accessToken(utility),
+      authorization,
       owner: { name, credentials },
       context: { projectId, threadId },
       signal,
