@@ -15,6 +15,8 @@ test.each<[string, UnknownRecord, Partial<BrowserActionTarget> | null, string]>(
   ['click', {}, { ...link('/help'), download: true }, 'medium'],
   ['click', {}, link('/delete-account'), 'medium'],
   ['click', {}, link('/cart?action=%63heckout'), 'medium'],
+  ['click', {}, { ...link('/issue/5#'), label: 'Merge' }, 'medium'],
+  ['click', {}, { ...link('/issue/5#'), label: 'Show details' }, 'low'],
   ['click', {}, { ...submit, formMethod: 'get' }, 'low'],
   ['click', {}, { ...submit, formMethod: 'post' }, 'high'],
   ['click', {}, { tag: 'button', type: 'button', label: 'Show more' }, 'low'],

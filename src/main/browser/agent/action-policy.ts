@@ -92,15 +92,18 @@ function reviewControl(operation: string, target: BrowserActionTarget): BrowserA
 }
 
 function reviewClick(target: BrowserActionTarget): BrowserActionReview | undefined {
-  const { tag, type, role, label } = target;
-  if (tag === 'a' && !target.download && isOrdinaryAddress(target.href)) return allow('Follow an ordinary web link.');
+  const { tag, type, role, label, href } = target;
+  // A link to nowhere is a button: what it does is up to the page's script.
+  const leadsNowhere = tag === 'a' && href.endsWith('#');
+  if (tag === 'a' && !leadsNowhere && !target.download && isOrdinaryAddress(href))
+    return allow('Follow an ordinary web link.');
   const submits = ((tag === 'input' || tag === 'button') && type === 'submit') || (tag === 'input' && type === 'image');
   // A button without a type calls itself one that submits, also where there is no form.
   if (submits && target.formMethod !== '')
     return target.formMethod === 'get' && /\bsearch\b/i.test(label) && isOrdinaryAddress(target.formAction)
       ? allow('Submit a search using a GET form.')
       : warn('Submitting this form may send information or change data.');
-  const browses = (tag === 'button' || role === 'button') && BROWSING.test(label);
+  const browses = (tag === 'button' || role === 'button' || leadsNowhere) && BROWSING.test(label);
   if (isSearchField(target) || role === 'tab' || target.expanded || browses)
     return allow('Operate a browsing, search, or navigation control.');
   return undefined;
