@@ -64,6 +64,16 @@ describe('adopting a model', () => {
     expect(await pathIsAccessible(join(own, 'config.json'))).toBe(true);
   });
 
+  it('leaves one copy of a file, which the hub’s cache still leads to', async () => {
+    const file = join(await putSnapshot('aaa', ['model.gguf', 'other.gguf']), 'model.gguf');
+    const own = join(folder, 'own/owner--name/model.gguf');
+    expect(await adoption.adoptLocalAiModel('owner/name:Q4', file)).toBe(own);
+    expect([await realpath(file), await readFile(own, 'utf8')]).toEqual([own, 'model.gguf of aaa']);
+    // Another server of the same model.
+    expect(await adoption.adoptLocalAiModel('owner/name:Q4', file)).toBe(own);
+    expect(await adoption.adoptCachedModelPath(file)).toBe(own);
+  });
+
   it('takes files out of the cache of llama.cpp', async () => {
     const [direct, below] = [await put('llama/one.gguf'), await put('llama/x/two.gguf')];
     expect(await adoption.adoptCachedModelPath(direct)).toBe(join(folder, 'own/llama-cpp--llama-cpp/one.gguf'));

@@ -1,4 +1,4 @@
-import { copyFile, cp, mkdir, readdir, realpath, rm, rmdir, stat } from 'node:fs/promises';
+import { copyFile, cp, mkdir, readdir, realpath, rename, rm, rmdir, stat, symlink } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path';
 import { succeeds } from '../../../lib/async/succeeds.ts';
 import { Logger } from '../../base/logger.ts';
@@ -74,6 +74,9 @@ async function copyModelFile(source: string, target: string): Promise<void> {
 async function removeMovedSource(source: string, target: string): Promise<void> {
   const [before, after] = await Promise.all([treeBytes(source), treeBytes(target)]);
   if (before === 0 || before !== after) return;
+  // In the hub's cache a file is a link to what was fetched: that takes the room, and other programs look for it.
+  const fetched = await realpath(source);
+  if (basename(dirname(fetched)) === 'blobs') return replaceByLink(fetched, target);
   await rm(source, { recursive: true, force: true });
   const snapshots = dirname(source);
   const repository = dirname(snapshots);
@@ -81,6 +84,13 @@ async function removeMovedSource(source: string, target: string): Promise<void> 
   // The weights lie beside the snapshots, which only link to them; another snapshot still needs them.
   const isLast = await succeeds(rmdir(snapshots));
   if (isLast) await rm(repository, { recursive: true, force: true });
+}
+
+async function replaceByLink(path: string, target: string): Promise<void> {
+  const link = `${path}.moved`;
+  await rm(link, { force: true });
+  await symlink(target, link);
+  await rename(link, path);
 }
 
 async function holdsWeights(folder: string): Promise<boolean> {

@@ -23,10 +23,12 @@ export function resolveModelLocation({
   return runtime === 'mlx' ? resolveMlxSnapshot(reference) : resolveLlamaCppModel(baseUrl);
 }
 
-/** llama.cpp says which file it has loaded. */
+/** llama.cpp says which file it has loaded; null where that is not all. */
 async function resolveLlamaCppModel(baseUrl: string): Promise<LocalAiModelLocation | null> {
   const answer = await getJson(`${baseUrl}/props`, PROPS_TIMEOUT_MS);
-  const reported = answer.kind === 'json' && isRecord(answer.body) ? answer.body['model_path'] : undefined;
+  const { model_path: reported, modalities } = answer.kind === 'json' && isRecord(answer.body) ? answer.body : {};
+  // A part of its own lets it see and hear. The hub's name stands for both; the file alone would be blind from now on.
+  if (isRecord(modalities) && Object.values(modalities).includes(true)) return null;
   const path = typeof reported === 'string' ? reported.trim() : '';
   if (!isAbsolute(path) || path.length > MAX_MODEL_PATH) return null;
   return { path, bytes: (await measureModelPath(path)) ?? 0 };

@@ -58,6 +58,18 @@ it('asks a server of the user for its models, and ends only a server', async () 
   other.close();
 });
 
+it.each([
+  [false, { path: '/m.gguf', bytes: 0 }],
+  [true, null],
+])('a model that sees (%s) is not taken for its one file', async (vision, location) => {
+  const answer = JSON.stringify({ model_path: '/m.gguf', modalities: { vision, audio: false } });
+  const server = createServer((_request, response) => response.end(answer));
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  expect(await resolveModelLocation({ baseUrl, runtime: 'llama.cpp', reference: 'owner/name' })).toEqual(location);
+  server.close();
+});
+
 it('reports both engines, and what Homebrew has for them', async () => {
   await program('bin/llama-server', 'echo "version: 0.5.0 (build 11146, commit abc)" >&2');
   await program('bin/brew', `[ "$3" = llama.cpp ] && echo '{"formulae":[{"current_version":"0.6.0"}]}'; exit 1`);
