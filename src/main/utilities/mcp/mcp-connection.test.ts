@@ -189,6 +189,22 @@ test('the first session id goes with every message and is given back at the end'
   ]);
 });
 
+test('a server that was started again, and so knows the session no more, is connected anew', async () => {
+  let status = 200;
+  const url = await listen(async (request, response) => {
+    const message = await json(request).catch(() => undefined);
+    response.writeHead(status, { 'mcp-session-id': 's' });
+    response.end(JSON.stringify({ id: isRecord(message) && message.id, result: {} }));
+  });
+  const client = await connect({ transport: 'http', url });
+  status = 500;
+  await expect(client.callTool('x', {})).rejects.toThrow('(500)');
+  expect(client.usable).toBe(true);
+  status = 404;
+  await expect(client.callTool('x', {})).rejects.toThrow('(404)');
+  expect(client.usable).toBe(false);
+});
+
 test.for([
   ['Bearer resource_metadata="https://a.test/m"', /\(401\)\. This server requires OAuth authorization; turn/, true],
   ['Bearer realm="api"', /could not be reached: Remote MCP request failed \(401\)$/, false],

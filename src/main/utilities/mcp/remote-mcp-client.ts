@@ -111,6 +111,8 @@ export class RemoteMcpClient extends BaseMcpClient {
     });
     if (!response.ok) {
       await response.body?.cancel();
+      // So a server that was started again answers to a session that it no longer knows; the next call begins a new one.
+      if (this.#sessionId !== undefined && [400, 404].includes(response.status)) this.#retired = true;
       throw new McpHttpError(response.status, response.headers.get('WWW-Authenticate'));
     }
     this.#sessionId ??= response.headers.get('Mcp-Session-Id') ?? undefined;
