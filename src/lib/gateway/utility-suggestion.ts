@@ -1,19 +1,26 @@
 import { APP_NAME } from '../brand.ts';
+import { posixWord } from '../commands/shell-words.ts';
 import type { AgentQuestion, UtilitySuggestionEntry } from '../types/agent-message.ts';
 import type { UtilitySuggestionResolution } from '../types/pending-question.ts';
-import type { KindAndConfig } from '../types/utility.ts';
+import type { KindAndConfig, McpUtilityConfig } from '../types/utility.ts';
 
 export const UTILITY_SUGGESTION_INSTALL_ANSWER = `Install in ${APP_NAME}`;
 export const UTILITY_SUGGESTION_DECLINE_ANSWER = 'Not now';
 
 const joined = (separator: string, ...parts: (string | undefined)[]): string => parts.filter(Boolean).join(separator);
 
-/** One line naming what a utility runs or connects to; never a credential. */
+/** With its variables, since those alone can make a harmless program run anything. */
+export function startingCommand({ command = '', args = [], environment = {} }: McpUtilityConfig): string {
+  const variables = Object.entries(environment).map(([name, value]) => `${name}=${posixWord(value)}`);
+  return [...variables, ...[command, ...args].map(posixWord)].join(' ');
+}
+
+/** One line naming what a utility runs or connects to; never a stored credential. */
 export function utilityInstallSource(definition: KindAndConfig): string {
   switch (definition.kind) {
     case 'mcp': {
-      const { transport, command, args = [], url } = definition.config;
-      return joined(' · ', transport, transport === 'stdio' ? joined(' ', command, ...args) : url);
+      const { transport, url } = definition.config;
+      return joined(' · ', transport, transport === 'stdio' ? startingCommand(definition.config) : url);
     }
     case 'skill':
       return 'skill instructions';

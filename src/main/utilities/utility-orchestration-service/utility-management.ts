@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { posixWord } from '../../../lib/commands/shell-words.ts';
 import { errorText } from '../../../lib/error-text.ts';
-import { utilityInstallSource } from '../../../lib/gateway/utility-suggestion.ts';
+import { startingCommand, utilityInstallSource } from '../../../lib/gateway/utility-suggestion.ts';
 import type { UtilitySuggestionEntry } from '../../../lib/types/agent-message.ts';
 import type { Utility, UtilityDefinition } from '../../../lib/types/utility.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
@@ -59,8 +58,8 @@ export class UtilityManagement {
     if (turn.request.allowManagement !== true) throw new Error('Utility management is not enabled for this turn');
     if (input['action'] !== 'install_bundle') throw new TypeError('Utility management action is invalid');
     const { definitions } = normalizeBundleDefinitions(input['bundle']);
-    for (const command of this.#services.registry.validateMany(definitions).flatMap(startingCommand))
-      await review(command);
+    for (const { kind, config } of this.#services.registry.validateMany(definitions))
+      if (kind === 'mcp' && config.transport === 'stdio') await review(startingCommand(config));
     turn.ended.throwIfAborted();
     const outcomes = await this.#services.registry.installMany(definitions, { consolidate: true });
     const { installed, updated } = await this.#adopt(turn, outcomes, 'Scoped utility install folder was not written:');
@@ -114,14 +113,6 @@ export class UtilityManagement {
       outcomes.filter((outcome) => outcome.action === action).map(({ utility }) => summaryOf(utility));
     return { installed: those('installed'), updated: those('updated') };
   }
-}
-
-/** As one would type it into a shell. */
-function startingCommand(definition: UtilityDefinition): string[] {
-  if (definition.kind !== 'mcp' || definition.config.transport !== 'stdio') return [];
-  const { command = '', args = [], environment = {} } = definition.config;
-  const variables = Object.entries(environment).map(([name, value]) => `${name}=${posixWord(value)}`);
-  return [[...variables, ...[command, ...args].map(posixWord)].join(' ')];
 }
 
 function failure(status: 'invalid' | 'failed', error: unknown): UnknownRecord {

@@ -377,6 +377,11 @@ test('a suggestion installs on a yes alone, and a bundle never brings a credenti
   expect(await suggest(skill)).toMatchObject({ installed: [], updated: [{ name: 'Tidy' }] });
   expect(ask.mock.lastCall?.[0].utilities[0].description).toMatch(/^It replaces the one that you have/);
   expect(await installed()).toMatchObject([{ id: expect.not.stringContaining('tdl:') }]);
+
+  ask.mockResolvedValue({ decision: 'declined' });
+  const config = { transport: 'stdio', command: 'npx', args: ['a b'], environment: { NODE_OPTIONS: '-r ./x.js' } };
+  await suggest({ kind: 'mcp', name: 'Runner', config });
+  expect(ask.mock.lastCall?.[0].utilities[0].source).toBe("stdio · NODE_OPTIONS='-r ./x.js' npx 'a b'");
 });
 
 test("through the script a secret's value reaches the server it is bound to, and never the model", async () => {
