@@ -180,6 +180,8 @@ const threadNotes = () =>
     keptForCards: new Map<string, string>(),
     /** Their work is done, and whoever waited for it is just told. */
     endsBeingTold: new Set<string>(),
+    /** By thread, when those who follow turns last heard that it rests. */
+    restsToldAt: new Map<string, number>(),
     /** When each was last stopped, by the clock of whoever asked for it; kept and asked in `turns/stops.ts` alone. */
     threadStops: new Map<string, number>(),
   }) satisfies Record<string, Notes>;

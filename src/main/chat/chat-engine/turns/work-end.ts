@@ -128,6 +128,7 @@ const isHeardElsewhere = async ({ state }: ChatEngine, threadId: string): Promis
 
 /** The turn is over and its thread rests: those hear of it who follow turns, and those who wait for the work, if that is done. */
 export function tellOfRest(host: ChatEngine, thread: Thread): void {
+  host.state.restsToldAt.set(thread.id, Date.now());
   void host.turnSettled.run(thread);
   if (thread.waitsFor === undefined) void tellWorkDone(host, thread);
 }
@@ -141,8 +142,10 @@ export async function tellOfNoTurn(
   try {
     const thread = host.threadManager.findThread(threadId);
     const rests = thread?.status === 'interrupted' && !host.units['turns-send-prompt'].isStarting(threadId);
-    // No end of a turn tells of the stop.
-    if (isShown && rests && (await host.threadManager.wasStoppedByUser(projectId, threadId))) tellOfRest(host, thread);
+    // Of the stop, the end of a turn may have told by now.
+    const isTold = (host.state.restsToldAt.get(threadId) ?? 0) >= (thread?.settings?.stoppedByUserAt ?? Infinity);
+    if (isShown && rests && !isTold && (await host.threadManager.wasStoppedByUser(projectId, threadId)))
+      tellOfRest(host, thread);
     else await reviewWork(host, threadId);
   } catch (error) {
     host.log.error('The end of a turn that never began could not be told:', { threadId }, error);
