@@ -7,6 +7,7 @@ import { appServiceRegistry } from '../../system/app-service-registry.ts';
 
 /** What one request may take. */
 export const MCP_TIMEOUT_MS = 60_000;
+const MAX_PAGES = 100;
 
 const PROTOCOL_VERSION = '2025-03-26';
 const GATEWAY_NAME = `${APP_SLUG}-utility-gateway`;
@@ -46,8 +47,15 @@ export abstract class BaseMcpClient implements McpClient {
   abstract close(): Promise<void>;
 
   async listTools(): Promise<McpToolDescriptor[]> {
-    const result = await this.request('tools/list', {});
-    const tools = (isRecord(result) && listOf(result, 'tools')) || [];
+    const tools: unknown[] = [];
+    const cursors = new Set<string | undefined>();
+    for (let cursor: string | undefined; !cursors.has(cursor) && cursors.size < MAX_PAGES;) {
+      cursors.add(cursor);
+      const result = await this.request('tools/list', { cursor });
+      if (!isRecord(result)) break;
+      tools.push(...(listOf(result, 'tools') ?? []));
+      cursor = textOf(result, 'nextCursor') || undefined;
+    }
     return tools.filter(isRecord).flatMap(({ name, description, inputSchema, annotations }) => {
       if (typeof name !== 'string') return [];
       return {

@@ -95,6 +95,15 @@ test("stray lines, the server's own requests and a character cut in two disturb 
   expect(await client.callTool('x', {})).toBe('é');
 });
 
+test('every page of the tools is read, once', async () => {
+  const client = await connect(
+    answering(`
+      const { cursor } = JSON.parse(text).params;
+      process.stdout.write(line({ id, result: { tools: [{ name: 'after ' + cursor }], nextCursor: 'first' } }));`),
+  );
+  expect(await client.listTools()).toEqual([{ name: 'after undefined' }, { name: 'after first' }]);
+});
+
 test('a call past its budget retires the connection and ends a server that ignores every request to go', async () => {
   const client = await connect(answering('', "process.on('SIGTERM', () => {}); setInterval(() => {}, 1000)"));
   const pid = appServiceRegistry.list()[0]?.pid ?? 0;
