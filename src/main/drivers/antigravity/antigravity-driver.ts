@@ -83,6 +83,10 @@ export class AntigravityDriver extends PersistentCliDriver {
     return (await this.nativeSessionId(projectPath, sessionId)) !== undefined;
   }
 
+  async holdsPrompt(projectPath: string, sessionId: string, userMessageId: string): Promise<boolean> {
+    return (await this.loadMessages(projectPath, sessionId)).some(({ id }) => id === userMessageId);
+  }
+
   override async prepareUtilityRuntime(request: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
     const overlay = await antigravityOverlay(request.resolvedUtilities, this.#home, this.log);
     // The home of a turn goes with it, and programs are signed in at the user's.
@@ -118,7 +122,7 @@ export class AntigravityDriver extends PersistentCliDriver {
   protected async buildTurnCommand(
     projectPath: string,
     session: CliSessionRecord,
-    { settings, systemPrompt, historyRecap, text, attachments, readOnly }: TurnSendOptions,
+    { settings, systemPrompt, historyRecap, text, attachments, readOnly, userMessageId }: TurnSendOptions,
   ): Promise<CliTurnCommand> {
     const references = await Promise.all(attachments.map(attachmentReference));
     const { modelId, thinkingLevel, permissionLevel = 'auto_review' } = settings;
@@ -169,6 +173,7 @@ export class AntigravityDriver extends PersistentCliDriver {
         trace?.poll();
         trace?.stop();
         this.#turns.delete(session.id);
+        if (!turn.hasBegun) session.messages = session.messages.filter(({ id }) => id !== userMessageId);
         if (turn.outcome) session.lastFailure = turn.outcome.error;
         this.applyParseResult(turn.close(), session);
       },

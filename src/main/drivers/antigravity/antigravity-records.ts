@@ -46,6 +46,11 @@ export class AntigravityTurn {
     this.#message = new RunMessage(options.sessionId, `antigravity:${options.sessionId}:${options.runId}`);
   }
 
+  /** Antigravity has taken the prompt into the conversation. */
+  get hasBegun(): boolean {
+    return this.#firstStepIndex !== undefined || this.outcome !== undefined;
+  }
+
   mapRecord(record: UnknownRecord): CliParseResult | undefined {
     const kind = textOf(record, 'event', 'type');
     const body = bodyOf(record);

@@ -74,23 +74,24 @@ test("a turn takes its own thoughts and figures, and not the conversation's old 
   ]);
 });
 
-test('a conversation is with Antigravity once it has begun, and not because the app has asked', async () => {
+test('what Antigravity holds is what it has taken in, not what the app has sent', async () => {
   const HOME = homeWith({
     agy: `#!/bin/sh\nif [ -e signed-in ]; then echo '{"conversation_id":"c","event":"result","result":{"response":"Hi"}}'; else exit 1; fi\n`,
   });
   const services = { storage: new StorageEngine({ root: HOME, log }), estimateCost: () => null };
   const driver: AgentDriver = new AntigravityDriver({ ...services, environment: { HOME, PATH: `${HOME}:/bin` } });
   const sessionId = await driver.createSession(HOME, 'Work');
-  const holdsAfterTurn = async () => {
+  const heldAfterTurn = async (userMessageId: string) => {
     const { promise, resolve } = Promise.withResolvers<void>();
     driver.onEvent((event) => event.type === 'session.idle' && resolve());
-    await driver.sendPrompt(HOME, { sessionId, text: 'Hello', attachments: [], settings: {} });
+    await driver.sendPrompt(HOME, { sessionId, userMessageId, text: 'Hello', attachments: [], settings: {} });
     await promise;
-    return driver.holdsNativeHistory?.(HOME, sessionId);
+    const holdsPrompt = await driver.holdsPrompt?.(HOME, sessionId, userMessageId);
+    return [await driver.holdsNativeHistory?.(HOME, sessionId), holdsPrompt];
   };
-  expect(await holdsAfterTurn()).toBe(false);
+  expect(await heldAfterTurn('first')).toEqual([false, false]);
   writeFileSync(join(HOME, 'signed-in'), '');
-  expect(await holdsAfterTurn()).toBe(true);
+  expect(await heldAfterTurn('second')).toEqual([true, true]);
 });
 
 test('a model is named with its effort as soon as Antigravity lists it', async () => {
