@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { createInterface } from 'node:readline';
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { QuestionRequestGoneError } from '../../src/lib/driver-errors.ts';
 import { messageId } from '../../src/lib/ids.ts';
 import { REFUSED_KEY_MESSAGE } from '../../src/lib/providers/provider-issue.ts';
@@ -330,6 +330,34 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     await say('Take the third one');
     await waitFor(() => engine.threadManager.findThread('thread')?.status === 'completed' || undefined);
     expect(model.lastRequest.text).toMatch(/beech or elm\?.*Take the third one/s);
+  });
+
+  test('hears of words that were stopped on their way to it, unless the conversation says that nobody read them', async () => {
+    await using app = await testEngine([agent.driver]);
+    await using _ = { [Symbol.asyncDispose]: async () => agent.listen() };
+    const { engine } = app;
+    await app.createThread('thread');
+    const say = async (text: string) => {
+      await engine
+        .sendPrompt(TEST_PROJECT, 'thread', { ...settings, harnessId: agent.driver.id }, text)
+        .catch(() => {});
+      await waitFor(
+        () => /completed|interrupted/.test(engine.threadManager.findThread('thread')?.status ?? '') || undefined,
+      );
+    };
+    model.script({ text: 'Hello' });
+    await say('Good morning');
+    const stopped = vi.spyOn(agent.driver, 'sendPrompt').mockImplementationOnce(async (...prompt) => {
+      stopped.mockRestore();
+      const sent = agent.driver.sendPrompt(...prompt);
+      await Promise.all([sent, stopTurn(engine, TEST_PROJECT, 'thread')]);
+    });
+    await say('My colour is blue');
+    model.script({ text: 'Blue' });
+    await say('Which colour?');
+    const messages = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread');
+    const isUnread = messages.some(({ unread }) => unread === 'stopped');
+    expect([isUnread, model.lastRequest.text.includes('My colour is blue')]).toEqual([isUnread, !isUnread]);
   });
 
   test('hears once, and alone if it keeps sessions, what was said while its thread was with another agent', async () => {

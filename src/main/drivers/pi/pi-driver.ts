@@ -190,6 +190,7 @@ export class PiDriver extends SessionDriver {
       ]);
       if (nativeSessions.forgotten.has(sessionId) && !options.historyRecap)
         await tdlFiles.publishTurn({ ...options, historyRecap: formatHistoryRecap(session.messages) });
+      if (!turn.isWanted) return;
       this.appendUserMessage(session, options);
       await steps.step('promptAccepted', this.#promptIntoSession(turn, client, prompt));
       nativeSessions.forgotten.delete(sessionId);
@@ -407,6 +408,12 @@ export class PiDriver extends SessionDriver {
   async holdsNativeHistory(projectPath: string, sessionId: string): Promise<boolean> {
     const session = await this.requireSession(projectPath, sessionId);
     return this.#units.nativeSessions.holdsNativeHistory(projectPath, session);
+  }
+
+  /** What was stopped on its way to Pi is not in the record. */
+  async holdsPrompt(projectPath: string, sessionId: string, userMessageId: string): Promise<boolean> {
+    const { messages } = await this.requireSession(projectPath, sessionId);
+    return messages.some(({ id }) => id === userMessageId);
   }
 
   override async loadMessages(projectPath: string, sessionId: string): Promise<AgentMessage[]> {
