@@ -59,7 +59,8 @@ export class ScopeRootResolver {
         ? await this.#boards.getBoardSnapshot(projectId)
         : this.#boards.getBoard(projectId);
     const bucket = board.buckets.find(({ id }) => id === scopeBucketId);
-    if (!bucket) {
+    // A project that was deleted reads as one with the Default scope alone.
+    if (!bucket || !(await this.#projects.getProject(projectId))) {
       return {
         ok: false,
         scopeRemoved: true,
@@ -119,7 +120,7 @@ export class ScopeRootResolver {
 }
 
 const BOUND_SCOPE_GONE =
-  'The scope that this task works in is gone, so it did not run. Choose where it works on its assistant’s page.';
+  'The project or scope that this task works in is gone, so it did not run. Choose where it works on its assistant’s page.';
 
 /** Threads of a scope that was deleted go on in the project's folder, where the board moves them. */
 export function scopeRootProvider(resolver: Pick<ScopeRootResolver, 'resolve'>): ThreadScopeRootProvider {

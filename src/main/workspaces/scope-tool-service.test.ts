@@ -319,7 +319,13 @@ test("a scope's folder is vouched for or refused, and a project on another machi
       [undefined, 'default', 'deleted', target.scopeBucketId].map((id) => provider.resolveCompatibilityRoot('p', id)),
     ),
   ).toEqual([null, repo, repo, path]);
-  await expect(provider.resolveCompatibilityRoot('p', 'deleted', true)).rejects.toThrow('is gone, so it did not run');
+  for (const [projectId, scopeId] of [
+    ['p', 'deleted'],
+    ['deleted', 'default'],
+  ] as const)
+    await expect(provider.resolveCompatibilityRoot(projectId, scopeId, true)).rejects.toThrow(
+      'is gone, so it did not run',
+    );
   git(path, 'checkout', '-qb', 'other');
   await expect(provider.resolveCompatibilityRoot('p', target.scopeBucketId)).rejects.toThrow(
     'Managed scope root unavailable (branch-mismatch): Expected tdl/moved; Git reports other. Run "Repair worktree"',
