@@ -308,13 +308,30 @@ test('a project goes with its folder while its agent fills that without a pause'
     const file = { group: '', fileName: '.env' };
     await api.invoke('project:createEnvFile', id, file);
     await api.invoke('project:setEnvValue', id, file, 'API_KEY', 'hunter');
+    await api.invoke('memory:addEntry', 'Whole cents', 'Amounts are whole cents', {
+      scopes: ['project'],
+      projectId: id,
+    });
+    const { assistant } = await api.invoke('assistant:create', { name: 'Kim', knowledge: 'Count' });
+    await api.invoke('thread:create', {
+      projectId: 'assistant',
+      providerId: 'anthropic',
+      title: 'Count it',
+      assistantId: assistant.id,
+      boundScope: { projectId: id, scopeBucketId: 'default' },
+    });
   });
   await page.getByRole('heading', { name: 'ledger-api' }).hover();
   await page.getByRole('button', { name: 'More for ledger-api' }).click();
   await page.getByRole('menuitem', { name: 'Delete…' }).click();
   const dialog = page.getByRole('dialog');
   await dialog.getByText('An agent is at work there: that is stopped.').waitFor();
-  await dialog.getByText('leave the vault: API_KEY.').waitFor();
+  for (const loss of [
+    'leave the vault: API_KEY.',
+    'what they remember of it: Whole cents.',
+    'another place: Count it.',
+  ])
+    await dialog.getByText(loss).waitFor();
   await dialog.getByRole('checkbox', { name: 'Delete the folder from the disk too' }).click();
   await app.screenshot('delete-project-at-work');
   await dialog.getByRole('button', { name: 'Delete' }).click();

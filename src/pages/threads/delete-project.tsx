@@ -4,6 +4,8 @@ import type { Project, ProjectDeletionPhase, ProjectDeletionProgress } from '../
 import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { lossesOf, someOf } from '../scopes/scope-facts.ts';
 import { UnsavedLine } from '../scopes/unsaved-line.tsx';
+import { isTask } from '../assistants/assistants.ts';
+import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Tick } from '../ui/tick.tsx';
@@ -44,6 +46,10 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
   const secrets = useAnswer(project.id, async () =>
     (await api.invoke('project:listEnv', project.id)).flatMap(({ entries }) => entries.map(({ name }) => name)),
   );
+  const memories = useAnswer(project.id, () => api.invoke('memory:getEntries', project.id));
+  const tasks = [...useStore(threads.all).values()].filter(
+    (thread) => thread.boundScope?.projectId === project.id && isTask(thread),
+  );
   const [progress, setProgress] = useState<string | null>(null);
   useEffect(
     () =>
@@ -57,7 +63,7 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
       harmful
       title={`Delete ${project.name}?`}
       confirm="Delete"
-      ready={worktrees !== undefined && ending !== null && secrets !== null}
+      ready={worktrees !== undefined && ending !== null && secrets !== null && memories !== null}
       onClose={onClose}
       onSubmit={() => projects.delete(project.id, withFolder, worktrees?.confirmationId)}
     >
@@ -84,6 +90,19 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
       {secrets?.value && secrets.value.length > 0 && (
         <p className="why">
           <b>The values of its env files leave the vault: {someOf(secrets.value)}.</b>
+        </p>
+      )}
+      {memories?.value && memories.value.length > 0 && (
+        <p className="why">
+          <b>Agents forget what they remember of it: {someOf(memories.value.map(({ label }) => label))}.</b>
+        </p>
+      )}
+      {tasks.length > 0 && (
+        <p className="why">
+          <b>
+            Assistants do this in it, and can’t until you choose another place:{' '}
+            {someOf(tasks.map(({ title }) => title))}.
+          </b>
         </p>
       )}
       <UnsavedLine projectId={project.id} />
