@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { HarnessAccount } from '../../lib/types/harness.ts';
 import type { Notices } from '../state/notices.ts';
 import { HarnessAccounts } from './harness-accounts.ts';
 
@@ -26,3 +27,21 @@ test.each([
   await new HarnessAccounts(api, notices).signIn('codex', async () => exitCode);
   expect(calls).toEqual([outcome]);
 });
+
+test.each(['managed', 'legacy-default'] as const)(
+  'an account (%s) whose agent is no longer there',
+  async (containerKind) => {
+    const calls: string[] = [];
+    const api = {
+      invoke: async (channel: string) => {
+        calls.push(channel);
+        if (channel.endsWith('logout')) throw new Error('codex is not installed');
+        return [];
+      },
+    } as unknown as PageApi;
+    const notices = { attempt: (work: () => Promise<unknown>) => work().catch(() => undefined) } as unknown as Notices;
+    const account = { id: 'a', harnessId: 'codex', providerId: 'openai', containerKind } as HarnessAccount;
+    await new HarnessAccounts(api, notices).signOut(account);
+    expect(calls.includes('providerAccounts:remove')).toBe(containerKind === 'managed');
+  },
+);

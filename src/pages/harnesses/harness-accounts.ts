@@ -79,8 +79,12 @@ export class HarnessAccounts {
 
   async signOut({ id, harnessId, providerId, containerKind }: HarnessAccount): Promise<void> {
     await this.#notices.attempt(async () => {
-      await this.#api.invoke('providerAccounts:logout', harnessId, providerId, id);
-      if (containerKind === 'managed') await this.#api.invoke('providerAccounts:remove', id);
+      const isOwn = containerKind === 'managed';
+      // Its credentials go with its folder, also where the agent cannot sign out: it may be uninstalled.
+      await this.#api.invoke('providerAccounts:logout', harnessId, providerId, id).catch((error: unknown) => {
+        if (!isOwn) throw error;
+      });
+      if (isOwn) await this.#api.invoke('providerAccounts:remove', id);
       await this.#api.invoke('agent:restartHarnessRuntime', harnessId);
     });
     await this.refresh(harnessId, true);

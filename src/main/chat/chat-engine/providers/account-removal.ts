@@ -27,10 +27,9 @@ export async function removeHarnessAccount(host: ChatEngine, accountId: string):
     ),
   );
 
-  const others = accounts.filter(({ id, harnessId }) => harnessId === account.harnessId && id !== accountId);
-  // Where only hidden ones are left, there is no heir, and the next turn says so.
-  const heir =
-    others.length === 0 ? legacyHarnessAccountId(account.harnessId) : others.find(({ hidden }) => !hidden)?.id;
+  // Where others are left, the next turn takes the one for new threads.
+  const isLast = !accounts.some(({ id, harnessId }) => harnessId === account.harnessId && id !== accountId);
+  const heir = isLast ? legacyHarnessAccountId(account.harnessId) : undefined;
   const threads = (await host.threadManager.listAllThreads(USES_ACCOUNT(accountId))).filter(
     ({ settings, sessionAccountId }) => settings?.accountId === accountId || sessionAccountId === accountId,
   );

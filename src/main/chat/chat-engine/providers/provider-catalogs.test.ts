@@ -243,6 +243,13 @@ test.for(['here', 'on a Vantle'])(
     expect(engine.sessionRegistry.get(sessionId)?.accountId).toBe(first.id);
     await removeHarnessAccount(engine, first.id);
     expect(await worksUnder()).toBe(second.id);
+    // Chosen for it or not: the next is the one for new threads.
+    await accounts.create('codex', 'openai');
+    const last = await accounts.create('codex', 'openai');
+    await accounts.setDefault(last.id);
+    await engine.threadManager.updateSettings(TEST_PROJECT, 't', { ...settings, accountId: second.id });
+    await removeHarnessAccount(engine, second.id);
+    expect(await worksUnder()).toBe(last.id);
   },
 );
 
