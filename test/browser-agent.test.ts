@@ -178,7 +178,11 @@ test(
         response.writeHead(200, { 'content-type': 'text/html', 'set-cookie': 'session=somebody' })
           .end(`<title>Account</title><button type=button onclick="fetch('/deleted?' + location.hostname)">Delete account
         </button><p>${cookie ? 'Welcome back' : 'Signed in'}`),
+      // Signs in whoever has an account elsewhere.
+      '/enter': (_, response) => response.writeHead(302, { location: `${site.origin}/authorize` }).end(),
+      '/authorize': (_, response) => response.writeHead(302, { location: `${club}/account` }).end(),
     });
+    const club = site.otherOrigin.replace('localhost', 'club.localhost');
     await using work = await AgentAtWork.start('Claude Code');
     const { page } = work;
     const browser = await Browsing.open(page);
@@ -195,13 +199,17 @@ test(
       ...remove(site.otherOrigin),
       ...remove(site.otherOrigin),
       ...remove(site.origin),
-      { text: 'One is left.' },
+      browse(work, 'open', { url: `${club}/enter` }),
+      browse(work, 'click', { selector: 'button' }),
+      { text: 'Two are left.' },
     );
     const card = work.card('Permission request');
     await card.getByText('Delete account').waitFor({ timeout: 90_000 });
     await work.app.screenshot('browser-agent-signed-in');
     await card.getByRole('button', { name: /^Reject/ }).click();
-    await work.answered('One is left.');
+    await card.getByText('club.localhost').waitFor();
+    await card.getByRole('button', { name: /^Reject/ }).click();
+    await work.answered('Two are left.');
     expect(site.requests.filter((path) => path.startsWith('/deleted'))).toEqual(Array(2).fill('/deleted?localhost'));
   },
 );

@@ -100,8 +100,7 @@ export class BrowserAgent {
     const isFree = tab === approvedTab || isUnrestricted(permissionLevel);
     const isReviewed = !isFree && (attached ? !isRead : await this.#concernsUser(operation, tab));
     const confirm = isReviewed ? await this.#approve(operation, input, page, context) : undefined;
-    if (!attached && operation === 'navigate')
-      await this.#userSites.agentComes(tab.projectId, validateBrowserUrl(input['url']));
+    if (!attached && operation === 'navigate') await this.#userSites.agentSetsOut(tab.projectId);
     const { chooseFiles } = this.#services;
     const call = { browser: this.#browser, page, input, contextKey: keyOf(context), permissionLevel, chooseFiles };
     const act = async (): Promise<UnknownRecord | undefined> => {
@@ -204,7 +203,7 @@ export class BrowserAgent {
     const wantsFocus = assertEnum(input['attention'] ?? 'background', ['focus', 'background'], 'attention') === 'focus';
     const url = validateBrowserUrl(input['url']);
     const { projectId, threadId, ended } = context;
-    await this.#userSites.agentComes(projectId, url);
+    await this.#userSites.agentSetsOut(projectId);
     if (wantsFocus && views.activeTab) await handsRest(views.activeTab.view, ended);
     if (ended?.aborted) throw new Error(ENDED);
     const own = this.pages.ownPage(context);
