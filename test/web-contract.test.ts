@@ -211,6 +211,13 @@ describe('the web on Chromium', () =>
         slow.resolve();
         await expect.poll(() => mainFrame.evaluate('[who.value, town.value]')).toEqual(['Grace', 'Bath']);
         await expect.poll(() => navigation.history.entries[0]?.pageState).toMatch(/Grace.*Bath/);
+
+        for (const keepsWords of [true, false]) {
+          await mainFrame.evaluate('globalThis.isOld = true');
+          navigation.reload({ keepsWords });
+          const words = () => mainFrame.evaluate('globalThis.isOld || [who.value, town.value]').catch(() => undefined);
+          await expect.poll(words).toEqual(keepsWords ? ['Grace', 'Bath'] : ['', '']);
+        }
       });
 
       test('an extension for all sites reads no file of the disk', async () => {

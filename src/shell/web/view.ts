@@ -64,8 +64,8 @@ export interface ViewNavigation {
   load(url: string): Promise<void>;
   /** Gives a view that has loaded nothing this history, and loads only its active entry. */
   restore(history: NavigationHistory): Promise<void>;
-  /** Asks the person first where that sends a form again. */
-  reload(options?: { readonly ignoreCache?: boolean }): void;
+  /** Asks the person first where that sends a form again. What they have typed goes, unless it `keepsWords`. */
+  reload(options?: { readonly ignoreCache?: boolean; readonly keepsWords?: boolean }): void;
   /** By -1 back, by 1 forward; nothing at the ends. */
   go(by: number): void;
   stop(): void;

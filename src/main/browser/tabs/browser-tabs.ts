@@ -124,11 +124,12 @@ export class BrowserTabs {
     return tab;
   }
 
-  /** Unasked, so the answer to a form stays as it is. */
+  /** Unasked, so the answer to a form stays as it is, and so does what was typed into one. */
   reloadIn(partition: string, shows: (url: string) => boolean = () => true): void {
     for (const { partition: own, initialNavigationStarted, view } of this.all()) {
       const { url, answersForm } = view.navigation;
-      if (own === partition && initialNavigationStarted && !answersForm && shows(url)) view.navigation.reload();
+      if (own === partition && initialNavigationStarted && !answersForm && shows(url))
+        view.navigation.reload({ keepsWords: true });
     }
   }
 

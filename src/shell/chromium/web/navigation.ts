@@ -148,7 +148,8 @@ export class Navigation extends NavigationBase implements ViewNavigation {
     await this.#carryOut(active.url, job, () => this.restore({ entries, index }));
   }
 
-  reload({ ignoreCache = false } = {}): void {
+  reload({ ignoreCache = false, keepsWords = false } = {}): void {
+    if (keepsWords) this.#returning = this.pageState;
     const done = this.#isLost ? this.restore(this.history) : this.#reload(ignoreCache);
     done.catch(() => {});
   }
