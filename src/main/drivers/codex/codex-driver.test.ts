@@ -233,16 +233,20 @@ test('a turn is at work as long as an agent is that it started', () => {
   const notifications = new CodexNotifications(driver, { emit, applyEventToSession() {} } as unknown as CodexBaseHost);
   const host = {} as AppServerHost;
   driver.activeTurns.set('s', runningTurn(host, 't'));
-  const step = () => notifications.handle(host, 'item/started', { threadId: 'child', turnId: 'c', item: {} });
-  step();
+  const tell = (method: string) => notifications.handle(host, method, { threadId: 'child', turnId: 'c', item: {} });
+  tell('item/started');
   expect(emit).not.toHaveBeenCalled();
   notifications.handle(host, 'turn/started', { threadId: 'child', turn: { id: 'c', rootTurnId: 't' } });
-  step();
-  expect(emit).toHaveBeenCalledExactlyOnceWith({
-    type: 'session.status',
-    sessionId: 's',
-    status: { state: 'working' },
-  });
+  // While it waits for a command, only its requests tell of it.
+  for (const method of ['item/started', 'thread/tokenUsage/updated']) {
+    emit.mockClear();
+    tell(method);
+    expect(emit).toHaveBeenCalledExactlyOnceWith({
+      type: 'session.status',
+      sessionId: 's',
+      status: { state: 'working' },
+    });
+  }
 });
 
 test('an answer that comes as the turn ends is not lost', async () => {

@@ -55,7 +55,8 @@ export class CodexNotifications {
 
   /** The steps of an agent that a turn started are no part of the conversation. Still the turn is at work, and pays for them. */
   #followAgent(owner: ActiveAppServerTurn, method: string, params: UnknownRecord): void {
-    if (/^item\/(?:started|completed)$/.test(method) && !owner.isWaiting) this.#reportWork(owner);
+    if (/^item\/(?:started|completed)$|\/tokenUsage\/updated$/.test(method) && !owner.isWaiting)
+      this.#reportWork(owner);
     const usage = method === 'thread/tokenUsage/updated' && mapCodexUsage(params);
     if (!usage) return;
     // How full its memory is says nothing of the conversation's.
