@@ -65,13 +65,16 @@ test('what had arrived of an answer when its connection broke is told once', () 
   ]);
 });
 
-test('a turn is at work as long as a sub-agent takes steps', () => {
-  const session = { id: 's', title: '', projectPathHash: '', messages: [], createdAt: 0, updatedAt: 0 };
-  const context = { session, sessionId: 's', projectPath: '/p', turn: new ClaudeTurn() };
-  expect(mapClaudeCodeRecord({ type: 'system', subtype: 'task_progress' }, context)?.events).toEqual([
-    { type: 'session.status', sessionId: 's', status: { state: 'working' } },
-  ]);
-});
+test.for([{ type: 'system', subtype: 'task_progress' }, { type: 'tool_progress' }])(
+  'a turn is at work as long as a sub-agent or a tool is: $type',
+  (record) => {
+    const session = { id: 's', title: '', projectPathHash: '', messages: [], createdAt: 0, updatedAt: 0 };
+    const context = { session, sessionId: 's', projectPath: '/p', turn: new ClaudeTurn() };
+    expect(mapClaudeCodeRecord(record, context)?.events).toEqual([
+      { type: 'session.status', sessionId: 's', status: { state: 'working' } },
+    ]);
+  },
+);
 
 test('what works in the background can report and ask, however long an answer takes', () => {
   vi.useFakeTimers();

@@ -122,6 +122,9 @@ function mapRecord(record: UnknownRecord, context: ClaudeParseContext): CliParse
       return systemRecord(record, context);
     case 'control_request':
       return controlRequest(record, context);
+    // It tells every half minute of a call that takes long, and a tool may work for hours without a word.
+    case 'tool_progress':
+      return { events: [atWork(context)] };
     case 'rate_limit_event':
       return rateLimitEvent(record, context);
     case 'result':
@@ -136,7 +139,11 @@ function resumedStatus(record: UnknownRecord, { turn, session }: ClaudeParseCont
   if (!turn.isWaiting || !['stream_event', 'assistant', 'result'].includes(String(record['type']))) return undefined;
   turn.isWaiting = false;
   // What ends in a failure does not go back to work first.
-  return turn.apiError ? undefined : [{ type: 'session.status', sessionId: session.id, status: { state: 'working' } }];
+  return turn.apiError ? undefined : [atWork({ session })];
+}
+
+function atWork({ session }: Pick<ClaudeParseContext, 'session'>): AgentEvent {
+  return { type: 'session.status', sessionId: session.id, status: { state: 'working' } };
 }
 
 // Messages of the conversation
@@ -401,7 +408,7 @@ function systemRecord(record: UnknownRecord, { session, turn }: ClaudeParseConte
       };
     // Its steps are no part of the conversation, and still nobody may take the turn for stalled.
     case 'task_progress':
-      return { events: [{ type: 'session.status', sessionId: session.id, status: { state: 'working' } }] };
+      return { events: [atWork({ session })] };
     case 'api_retry': {
       const { error_status: status, attempt, retry_delay_ms: delay } = record;
       const issue = claudeApiRetryIssue(
