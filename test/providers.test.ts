@@ -184,6 +184,7 @@ test.each([
   await openSettings(page, 'Providers');
   await page.getByRole('button', { name: 'More for Garden' }).click();
   await page.getByRole('menuitem', { name: 'Remove its key' }).click();
+  await page.getByRole('button', { name: 'Remove', exact: true }).click();
   await page.getByText('The endpoint answered 401 Unauthorized.').waitFor();
   await page.getByRole('button', { name: 'Settings', exact: true }).click();
   gateway.script({ text: 'Hello, stranger.' });

@@ -58,11 +58,13 @@ test("the values of an env file move into the vault, and reach a thread's progra
     await see(page, 'No line of the file has a value to take over.');
     await answer(page, 'Cancel');
     writeFileSync(join(folder, '.env.production'), 'API_KEY=live\n');
+    execFileSync('git', ['add', '.env.production'], { cwd: folder });
     await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'General' }).click();
     await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'Secrets' }).click();
     await page.getByRole('button', { name: /env.production/ }).click();
     await press(page, 'Import…');
     await see(page, 'Other env files have API_KEY, too. Agents and terminals will get what .env.production says.');
+    await see(page, /^Git has this file/);
     await look(app, 'secrets-import-contested');
     await answer(page, 'Cancel');
     await page.getByRole('button', { name: /\.env \d/ }).click();

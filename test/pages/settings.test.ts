@@ -249,6 +249,7 @@ test('what was typed into the settings is there after a look elsewhere, but for 
   // Headers may hold it as well.
   await page.getByRole('button', { name: /^More for/ }).click();
   await page.getByRole('menuitem', { name: 'Remove its key' }).click();
+  await page.getByRole('button', { name: 'Remove', exact: true }).click();
   await page.getByText('None is kept.').waitFor();
   await page.getByRole('textbox', { name: 'Headers' }).fill('x-api-key: made-up');
   await address.fill('https://api.openai.com/v1');

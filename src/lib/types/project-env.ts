@@ -69,6 +69,8 @@ export interface EnvImportPreview {
   replaced: string[];
   /** Names that other files of its folder have, too, each with the file whose value programs get afterwards. */
   contested: { name: string; from: string }[];
+  /** Whether the repository has the file: others get what it becomes. */
+  isInGit: boolean;
   /** The file's text afterwards. */
   rewritten: string;
   skipped: SkippedEnvLine[];

@@ -7,6 +7,8 @@ import type { Utilities } from '../agent-tools/install.ts';
 import { Logger } from '../base/logger.ts';
 import { addSecretMask } from '../base/secret-masks.ts';
 import type { Core } from '../core/core.ts';
+import { literalPath } from '../git/engine/git-client.ts';
+import { gitText } from '../git/git-runner.ts';
 import { ProjectEnvService } from '../secrets/project-env-service.ts';
 import { ProjectEnvStore } from '../secrets/project-env-store.ts';
 import { noticeOnce } from '../storage/unheard-notices.ts';
@@ -22,6 +24,7 @@ export function installProjectEnv(core: Core, utilities: Utilities | undefined):
       const project = await projectManager.getProject(projectId);
       return hasFolderHere(project) && !project.hidden ? project.path : null;
     },
+    isInGit: async (folder, path) => (await gitText(folder, ['ls-files', '--', literalPath(path)])) !== '',
     log: Logger,
   });
   registerProjectEnvHandlers(ipc, service);

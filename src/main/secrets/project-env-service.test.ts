@@ -35,6 +35,7 @@ async function project() {
     store: new ProjectEnvStore(storage, log),
     secrets,
     resolveProjectPath: async (id) => (id === 'p' ? folder : null),
+    isInGit: async () => false,
     log,
   });
   const path = (name: string) => join(folder, name);

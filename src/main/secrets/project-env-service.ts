@@ -55,6 +55,8 @@ interface ProjectEnvServiceOptions {
   secrets: Pick<SecretsService, 'save' | 'resolve' | 'exists' | 'remove'>;
   /** Nothing for a project without files on this machine. */
   resolveProjectPath(projectId: string): Promise<string | null | undefined>;
+  /** Whether the repository of the folder has the file. */
+  isInGit(folder: string, path: string): Promise<boolean>;
   log: Log;
 }
 
@@ -79,14 +81,16 @@ export class ProjectEnvService {
   readonly #store: ProjectEnvStore;
   readonly #secrets: ProjectEnvServiceOptions['secrets'];
   readonly #resolveProjectPath: ProjectEnvServiceOptions['resolveProjectPath'];
+  readonly #isInGit: ProjectEnvServiceOptions['isInGit'];
   readonly #log: Log;
   /** By project or thread: a change is more than one write. */
   readonly #changes = new KeyedQueue();
 
-  constructor({ store, secrets, resolveProjectPath, log }: ProjectEnvServiceOptions) {
+  constructor({ store, secrets, resolveProjectPath, isInGit, log }: ProjectEnvServiceOptions) {
     this.#store = store;
     this.#secrets = secrets;
     this.#resolveProjectPath = resolveProjectPath;
+    this.#isInGit = isInGit;
     this.#log = log;
   }
 
@@ -268,6 +272,7 @@ export class ProjectEnvService {
         created: names.filter((name) => !isKnown(name)),
         replaced: names.filter(isKnown),
         contested: contestedNames(files, checked, names),
+        isInGit: await this.#isInGit(target.projectPath, target.path).catch(() => false),
         rewritten: withReferences(text, planned, placeholderRef),
         skipped: skipped.toSorted((left, right) => left.line - right.line),
       };

@@ -79,6 +79,15 @@ test('a replaced key is followed, a foreign one said once, and a missing keychai
   await secrets.save('again', ref);
   expect(await secrets.resolve(ref)).toBe('again');
   expect(recovered).toHaveBeenCalledTimes(1);
+  // What is saved while the old one is read stays.
+  safeStorage.oldKeys.add(3);
+  safeStorage.key = 4;
+  vi.spyOn(safeStorage, 'encrypt').mockImplementationOnce(async (text) => {
+    await secrets.save('newer', ref);
+    return safeStorage.encrypt(text);
+  });
+  expect(await secrets.resolve(ref)).toBe('again');
+  expect(await secrets.resolve(ref)).toBe('newer');
 
   safeStorage.available = false;
   await expect(secrets.save('lost')).rejects.toThrow(VaultUnavailableError);

@@ -150,7 +150,7 @@ export class SecretsService {
       });
     clearRepeatedFailure(incidentOf(ref));
     if (reencrypt) {
-      await this.#rotateCiphertext(ref, text).catch((error: unknown) =>
+      await this.#rotateCiphertext(ref, record.value, text).catch((error: unknown) =>
         this.#log.dev('Vault record could not be re-encrypted after a key rotation:', error),
       );
     }
@@ -179,11 +179,12 @@ export class SecretsService {
     return Object.hasOwn(records, ref) ? records[ref] : undefined;
   }
 
-  async #rotateCiphertext(ref: string, text: string): Promise<void> {
+  async #rotateCiphertext(ref: string, former: string, text: string): Promise<void> {
     const value = await this.#encrypt(text);
     await this.#document.update((records) => {
       const record = records[ref];
-      return record && { ...records, [ref]: { ...record, value, updatedAt: Date.now() } };
+      // A new secret may have been saved meanwhile.
+      return record?.value === former ? { ...records, [ref]: { ...record, value, updatedAt: Date.now() } } : undefined;
     });
   }
 

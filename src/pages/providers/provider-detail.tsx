@@ -33,7 +33,17 @@ export function ProviderDetail({ provider, harnessName }: { provider: BaseUrlPro
   const style = apiStyleOf(provider.npm);
   const entries: MenuEntry[] = [
     { label: provider.apiKeyRef ? 'Copy, with its key' : 'Copy', run: () => void providers.copy(provider) },
-    { label: 'Remove its key', disabled: !hasKey, run: () => change({ removeApiKey: true }) },
+    {
+      label: 'Remove its key…',
+      disabled: !hasKey,
+      run: () =>
+        asked.set({
+          title: `Remove the key of ${name}?`,
+          text: 'It is kept nowhere else here, and providers show a key only once.',
+          confirm: 'Remove',
+          run: () => change({ removeApiKey: true }),
+        }),
+    },
     {
       label: 'Delete…',
       apart: true,

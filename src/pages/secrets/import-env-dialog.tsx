@@ -25,7 +25,7 @@ export function ImportEnvDialog({
     path,
     async () => (await api.invoke('project:importEnv', projectId, path, place, false)).preview,
   );
-  const { names = [], replaced = [], contested = [], skipped = [], rewritten = '' } = answer?.value ?? {};
+  const { names = [], replaced = [], contested = [], isInGit, skipped = [], rewritten = '' } = answer?.value ?? {};
   const unique = new Set(names).size;
 
   const submit = async () => {
@@ -53,6 +53,11 @@ export function ImportEnvDialog({
           {unique > 0 && <pre className="env-preview">{rewritten}</pre>}
           {replaced.length > 0 && (
             <StateLine mark="review">Replaces what is kept for {[...new Set(replaced)].join(', ')}.</StateLine>
+          )}
+          {unique > 0 && isInGit && (
+            <StateLine mark="review">
+              Git has this file: once it is committed, colleagues and servers get the names without the values.
+            </StateLine>
           )}
           {[...Map.groupBy(contested, ({ from }) => from)].map(([from, both]) => (
             <StateLine key={from} mark="review">
