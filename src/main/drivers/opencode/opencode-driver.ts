@@ -188,7 +188,7 @@ export class OpenCodeDriver implements AgentDriver {
     return this.#create(await this.#servers.shared(projectPath), title);
   }
 
-  /** While the user types: the session is made and its folder known, so that Enter starts the turn's server alone. */
+  /** While the user types: the server that answers for sessions comes up, so that Enter starts the turn's own alone. */
   async warmSession(projectPath: string, sessionId: string): Promise<void> {
     await this.holdsSession(projectPath, sessionId);
   }
