@@ -84,6 +84,8 @@ export function assistantAnswers(standIn: StandIn): Handlers {
       standIn.emit('assistant:changed', structuredClone(assistants.list));
       return { removedThreadIds: [], taskCount: 3, runCount: 4, artifactsRemoved: true };
     },
+    'assistant:getKnowledgeThread': (id) =>
+      world.threads.find((each) => each.assistantId === id && each.assistantGettingStarted) ?? null,
     'assistant:setKnowledgeHidden': (id) => {
       const thread = world.threads.find((each) => each.assistantId === id && each.assistantGettingStarted);
       if (!thread) throw new Error(`Assistant has no knowledge thread: ${id}`);

@@ -83,6 +83,15 @@ test('an assistant gets tasks, runs them, makes up for a missed one and goes bac
   await page.getByText('It is paused, and runs by itself again when you resume it.').waitFor();
   await page.keyboard.press('Escape');
 
+  // Its reports are there, also when all that it does is done in a project.
+  await page.evaluate(() => {
+    const boundScope = { projectId: 'ledger-api', scopeBucketId: 'default' };
+    for (const { id, assistantId } of standIn.world.threads)
+      if (assistantId === 'watch') standIn.changeThread(id, { boundScope });
+  });
+  await page.getByRole('tab', { name: 'Reports' }).click();
+  await main.getByRole('heading', { name: 'One advisory needs an upgrade' }).waitFor();
+
   await page.getByRole('tab', { name: 'Knowledge' }).click();
   await main.getByRole('button', { name: 'Version 2' }).click();
   await main.getByText('Report what is new.').waitFor();

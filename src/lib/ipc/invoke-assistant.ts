@@ -40,6 +40,8 @@ export const invokeAssistantContract = {
   'assistant:getKnowledgeRevision':
     channel<(assistantId: string, revisionId: string) => AssistantKnowledgeRevision | null>(),
   'assistant:restoreKnowledgeRevision': channel<(assistantId: string, revisionId: string) => Assistant>(),
+  /** In which its instructions are written, also if that is archived. */
+  'assistant:getKnowledgeThread': channel<(assistantId: string) => Thread | null>(),
   'assistant:setKnowledgeHidden': channel<(assistantId: string, hidden: boolean) => Thread>(),
   /** What the interview has agreed so far. */
   'assistant:readCheckpoint': channel<(assistantId: string) => string | null>(),

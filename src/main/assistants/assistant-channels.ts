@@ -115,6 +115,7 @@ function serveKnowledge({ core, manager, authoring, scheduler, broadcastChanged 
     scheduler.refreshSchedule();
     return restored;
   });
+  ipc.handle('assistant:getKnowledgeThread', (_event, id) => manager.knowledgeThread(assistantId(id)) ?? null);
   ipc.handle('assistant:setKnowledgeHidden', (_event, id, hidden) =>
     manager.setKnowledgeHidden(assistantId(id), validateBoolean(hidden, 'Hidden')),
   );

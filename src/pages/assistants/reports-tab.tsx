@@ -22,6 +22,8 @@ const MOST_TITLES = 60;
 
 interface Report {
   path: string;
+  /** In whose folder it lies. */
+  threadId: string;
   title: string;
   at: number;
 }
@@ -29,26 +31,24 @@ interface Report {
 /** What runs filed to be read again. It outlives their conversations. */
 export function ReportsTab({ assistant }: { assistant: Assistant }) {
   const { api, threads } = useWorkspace();
-  // All conversations of an assistant share its folder, unless they work in a project.
-  const threadId = useSelected(
-    threads.all,
-    (all) => all.values().find((thread) => thread.assistantId === assistant.id && !thread.boundScope)?.id,
-  );
   const ended = useSelected(threads.all, (all) =>
     Math.max(0, ...all.values().map((run) => (run.assistantId === assistant.id && !isTask(run) ? run.updatedAt : 0))),
   );
-  const read = (path: string) => api.invoke('projectFiles:read', ASSISTANT_SPACE_ID, path, undefined, threadId);
+  const read = ({ path, threadId }: Pick<Report, 'path' | 'threadId'>) =>
+    api.invoke('projectFiles:read', ASSISTANT_SPACE_ID, path, undefined, threadId);
   const answer = useAnswer(
-    threadId ?? '',
+    assistant.id,
     async (): Promise<Report[]> => {
+      // Its tasks may work in projects; this conversation is always at home.
+      const threadId = (await api.invoke('assistant:getKnowledgeThread', assistant.id))?.id;
       if (!threadId) return [];
       const list = (folder: string) => api.invoke('projectFiles:list', ASSISTANT_SPACE_ID, folder, undefined, threadId);
       if (!(await list('')).some(({ path }) => path === FOLDER)) return [];
       const files = (await list(FOLDER)).filter(({ name }) => name.endsWith('.md')).toSorted(byNameDown);
       return Promise.all(
         files.map(async ({ name, path }, index) => {
-          const text = index < MOST_TITLES ? await read(path).catch(() => null) : null;
-          return { path, at: timeOf(name), title: /^# (.+)$/m.exec(text?.content ?? '')?.[1] ?? name };
+          const text = index < MOST_TITLES ? await read({ path, threadId }).catch(() => null) : null;
+          return { path, threadId, at: timeOf(name), title: /^# (.+)$/m.exec(text?.content ?? '')?.[1] ?? name };
         }),
       );
     },
@@ -58,7 +58,7 @@ export function ReportsTab({ assistant }: { assistant: Assistant }) {
   const [chosen, choose] = useState<string | null>(null);
   const reports = answer?.value ?? [];
   const shown = reports.find(({ path }) => path === chosen) ?? reports[0];
-  const text = useAnswer(shown?.path ?? '', async () => (shown ? read(shown.path) : null));
+  const text = useAnswer(shown?.path ?? '', async () => (shown ? read(shown) : null));
   const [head = '', ...rest] = text?.value?.content.split(HEAD_END) ?? [];
   const body = rest.length > 0 ? rest.join(HEAD_END) : head;
   const facts =
