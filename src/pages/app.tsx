@@ -7,7 +7,7 @@ import { FirstStart } from './first-start/first-start.tsx';
 import { Palette } from './palette/palette.tsx';
 import type { Sheet } from './state/navigation.ts';
 import { useSelected, useStore } from './state/store.ts';
-import { hasChats } from './state/threads.ts';
+import { hasBegunOutside } from './state/threads.ts';
 import { useWorkspace } from './state/workspace.ts';
 import { ThreadList, ThreadsHead } from './threads/thread-list.tsx';
 import { CloseQuestion } from './window/close-question.tsx';
@@ -129,7 +129,7 @@ function Content({ sheet }: { sheet: ShownSheet | undefined }) {
   const workspace = useWorkspace();
   const loading = useStore(workspace.loading);
   const noProjects = useSelected(workspace.projects.list, (list) => !list?.length);
-  const chats = useSelected(workspace.threads.all, hasChats);
+  const hasBegun = useSelected(workspace.threads.all, hasBegunOutside);
   const rail = useSelected(workspace.navigation.place, (place) => place.rail);
   const hasOpenThread = useStore(workspace.open) !== null;
 
@@ -161,7 +161,7 @@ function Content({ sheet }: { sheet: ShownSheet | undefined }) {
         )}
       </>
     );
-  if (noProjects && !chats && !hasOpenThread)
+  if (noProjects && !hasBegun && !hasOpenThread)
     return (
       <>
         <FirstStart />

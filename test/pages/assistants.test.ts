@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { makeThread } from './fixtures.ts';
 import { PageHost } from './open-pages.ts';
 import { callsOf, message, open, soon, threads } from './steps.ts';
 
@@ -158,6 +159,14 @@ test('what an interview agreed is saved from its card', async () => {
     delivery: { channel: 'slack', target: '#frontend' },
   });
   await soon(() => callsOf(page, 'assistant:postSetup')).toEqual([['notes']]);
+});
+
+test('who has assistants finds them without a project', async () => {
+  const page = await host.open({ scenario: 'empty' });
+  await page.getByRole('heading', { name: 'Open a folder to start' }).waitFor();
+  const setup = makeThread('assistant', 'setup', 'Getting started', 'completed', 60_000, { assistantId: 'watch' });
+  await page.evaluate((thread) => standIn.emit('thread:updated', thread), setup);
+  await section(page).waitFor();
 });
 
 test('Orvo is asked to speak first once the app knows with which model', async () => {

@@ -6,7 +6,13 @@ import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { standaloneFileAddress } from '../../lib/windows/app-file-address.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
-import { INBOX_PROJECT_ID, type CreateThreadInput, type Thread, type ThreadSettings } from '../../lib/types/thread.ts';
+import {
+  ASSISTANT_SPACE_ID,
+  INBOX_PROJECT_ID,
+  type CreateThreadInput,
+  type Thread,
+  type ThreadSettings,
+} from '../../lib/types/thread.ts';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
 import { archive, archivedNotice } from './archive.ts';
 import { worksFor } from './crew.ts';
@@ -539,6 +545,11 @@ export const threadsInNeed = (all: ThreadMap): Thread[] =>
 export function hasChats(all: ThreadMap): boolean {
   return [...all.values()].some((thread) => thread.projectId === INBOX_PROJECT_ID);
 }
+
+/** Whether anything was said outside a project, be it to an assistant. */
+export const hasBegunOutside = (all: ThreadMap): boolean =>
+  hasChats(all) ||
+  [...all.values()].some(({ projectId, status }) => projectId === ASSISTANT_SPACE_ID && status !== 'created');
 
 /** A turn of it runs, or stands still for an answer. */
 export const isAtWork = (thread: Thread | undefined): boolean =>
