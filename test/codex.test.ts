@@ -159,8 +159,14 @@ test('a turn lasts as long as the agents that the agent started, and is one with
   // Three requests of its own, and two of the other agent.
   expect(messages.reduce((sum, { tokens }) => sum + (tokens?.total ?? 0), 0)).toBe(5 * 120);
 
+  // The model takes what it remembers for work that it has shared.
+  session = await codex.driver.createSession(home.project, 'Test');
   const goOnStopped = await share('later');
+  // Codex takes a moment to begin with them.
+  const hurried = codex.driver.steerPrompt(home.project, { ...words, sessionId: session, text: 'Hurry' });
+  await pause(2);
   await codex.driver.abort(home.project, session);
+  await hurried;
   await codex.next('session.idle');
   const requests = model.requests.length;
   goOnStopped();

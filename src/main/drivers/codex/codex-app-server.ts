@@ -45,7 +45,7 @@ export interface ActiveAppServerTurn {
   /** Known once Codex works on the turn, which is when it can be steered and stopped. */
   turnId?: string;
   /** Resolves then, or when that will not happen. */
-  readonly begun: PromiseWithResolvers<void>;
+  begun: PromiseWithResolvers<void>;
   /** How many messages the session held before. */
   readonly messageOffset: number;
   /** Figures without a message to land on. */

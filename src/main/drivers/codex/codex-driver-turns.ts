@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs';
 import { rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { textOfParts } from '../../../lib/conversation/text-of-parts.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { recordOf, textOf } from '../../../lib/wire-readers.ts';
@@ -14,6 +15,8 @@ import { type CodexInputItem, textInput } from './codex-driver-driver.ts';
 import { messageOf } from './codex-driver-runtime.ts';
 import { turnMessages } from './codex-turn-messages.ts';
 
+/** A message that joins a turn of before has no beginning of its own. */
+const TURN_BEGIN_TIMEOUT_MS = 5_000;
 const TURN_IS_OVER = /no active turn to steer/i;
 /** Codex makes these for its sandbox where a project has none. Behind a command that it kills they stay, empty. */
 const SANDBOX_FOLDERS = ['.agents', '.aws', '.codex', '.git'];
@@ -39,6 +42,7 @@ export class CodexDriverTurns {
       threadId: active.nativeThreadId,
       ...(userMessageId !== undefined && { clientUserMessageId: userMessageId }),
     };
+    if (active.isAddressed) await active.begun.promise;
     if (active.completionReceived) return this.#goOn(active, { ...words, input });
     const last = turnMessages(active).at(-1);
     const isCutOff = last?.role === 'assistant' && last.completedAt === undefined;
@@ -59,25 +63,29 @@ export class CodexDriverTurns {
 
   /** Codex has answered, but agents still work for the turn: the words begin another answer in it. */
   async #goOn(active: ActiveAppServerTurn, words: UnknownRecord): Promise<void> {
-    const { runtime } = this.#driver.units;
     active.isAddressed = true;
+    active.begun = Promise.withResolvers();
     try {
-      const answer = await runtime.appServerRequest(active.host, 'turn/start', words);
-      const turnId = textOf(recordOf(answer, 'turn') ?? {}, 'id');
-      if (turnId !== undefined) active.turnId = turnId;
-      active.ended = Promise.withResolvers();
-      active.interrupted = false;
-      active.completionReceived = false;
+      await this.begin(active, words);
     } finally {
       active.isAddressed = false;
-      runtime.endIfOver(active);
+      active.begun.resolve();
+      this.#driver.units.runtime.endIfOver(active);
     }
+  }
+
+  /** Resolves once Codex works on its answer: only then can that be steered and stopped. */
+  async begin(active: ActiveAppServerTurn, request: UnknownRecord): Promise<void> {
+    const answer = await this.#driver.units.runtime.appServerRequest(active.host, 'turn/start', request);
+    await Promise.race([active.begun.promise, pause(TURN_BEGIN_TIMEOUT_MS, undefined, { ref: false })]);
+    active.turnId ??= textOf(recordOf(answer, 'turn') ?? {}, 'id');
   }
 
   async abort(projectPath: string, sessionId: string): Promise<void> {
     const { nativeSessionId } = await this.#base.requireSession(projectPath, sessionId);
     const active = this.#driver.activeTurns.get(sessionId);
     const { runtime, sessions } = this.#driver.units;
+    if (active?.isAddressed) await active.begun.promise;
     if (active?.turnId === undefined) return sessions.stopCompaction(sessionId, nativeSessionId);
     if (isOver(active)) return;
     active.interrupted = true;

@@ -86,7 +86,12 @@ export class CodexNotifications {
     switch (method) {
       case 'turn/started': {
         const turnId = textOf(recordOf(params, 'turn') ?? {}, 'id');
-        if (turnId !== undefined) active.turnId ??= turnId;
+        if (turnId !== undefined && (active.turnId === undefined || active.completionReceived)) {
+          active.turnId = turnId;
+          active.completionReceived = false;
+          active.interrupted = false;
+          active.ended = Promise.withResolvers();
+        }
         active.begun.resolve();
         return;
       }

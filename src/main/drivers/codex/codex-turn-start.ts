@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises';
 import { formatHistoryRecap } from '../../../lib/conversation/history-recap.ts';
 import type { TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
@@ -29,8 +28,6 @@ import { transferPath } from './codex-driver-sessions.ts';
 import { projectInstructions, projectTrust, readAtLoading } from './codex-project-trust.ts';
 import { strictSchema } from './strict-schema.ts';
 
-/** A message that joins a turn of before has no beginning of its own. */
-const TURN_BEGIN_TIMEOUT_MS = 5_000;
 const SIGN_IN_REQUIRED = 'Codex sign-in required. Sign in, then retry this message.';
 
 const CHANGED_INSTRUCTIONS =
@@ -99,15 +96,13 @@ export class CodexTurnStarter {
     const recap = options.historyRecap || (loaded.isForgotten && formatHistoryRecap(session.messages.slice(0, -1)));
     try {
       const text = prependHistoryRecap(options.text, recap || undefined);
-      const answer = await units.runtime.appServerRequest(host, 'turn/start', {
+      await units.turns.begin(active, {
         threadId: loaded.threadId,
         input: await units.driver.codexInput(text, options.attachments, sessionId),
         ...(options.userMessageId !== undefined && { clientUserMessageId: options.userMessageId }),
         ...(await this.#turnSettings(projectPath, options, loaded, loadsProject)),
       });
       delete host.threads.get(loaded.threadId)?.isForgotten;
-      await Promise.race([active.begun.promise, pause(TURN_BEGIN_TIMEOUT_MS, undefined, { ref: false })]);
-      active.turnId ??= textOf(recordOf(answer, 'turn') ?? {}, 'id');
     } catch (error) {
       // Its server may have died and closed the turn already.
       if (active.finished) return;
