@@ -97,6 +97,12 @@ test("the values of an env file move into the vault, and reach a thread's progra
     await dialogOf(page).getByLabel('Value').fill('south');
     await page.keyboard.press('Enter');
     await context.getByText('this thread').waitFor();
+    await context.getByRole('button', { name: 'Add' }).click();
+    await dialogOf(page).getByLabel('Name').fill('REGION');
+    await dialogOf(page).getByLabel('Value').fill('west');
+    await page.keyboard.press('Enter');
+    await see(page, 'REGION has a value already. Replace it in the list.');
+    await answer(page, 'Cancel');
     await look(app, 'context-secrets');
 
     const thread = await page.evaluate(async () => (await api.invoke('thread:listRecent'))[0]);

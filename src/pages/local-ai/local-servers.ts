@@ -92,8 +92,11 @@ class LocalServers {
   add(row: Omit<LocalAiServerEntry, 'id' | 'port'>): Promise<LocalAiServerEntry> {
     return this.#changes.run(LIST, async () => {
       const taken = new Set(this.rows.map(({ port }) => port));
+      // A server of the user's own would pass for this one, and be stopped in its place.
+      const isTaken = async (port: number) =>
+        taken.has(port) || (await this.#workspace.api.invoke('localAi:probe', row.host, port, row.runtime)).ready;
       let port = FIRST_PORT;
-      while (taken.has(port) && isLlamaCppPortValid(port + 1)) port += 1;
+      while (isLlamaCppPortValid(port + 1) && (await isTaken(port))) port += 1;
       const added = { ...row, id: crypto.randomUUID(), port };
       await this.#save([...this.rows, added], added);
       return added;

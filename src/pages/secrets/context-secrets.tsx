@@ -106,6 +106,7 @@ function Secrets({ thread: { id, projectId }, projectName }: { thread: Thread; p
           title={edited.name === undefined ? 'A value for this thread' : `Replace ${edited.name}`}
           about="Programs of this thread get it in place of the project’s. Those that run already keep what they have."
           name={edited.name}
+          taken={own.map(({ name }) => name)}
           save={(name, value) => api.invoke('project:setThreadEnvValue', id, name, value)}
           onClose={() => setEdited(undefined)}
         />

@@ -144,6 +144,7 @@ export function EnvFileDetail({ project: { id: projectId, name: projectName }, f
           title={replaced === undefined ? `Add a value to ${path}` : `Replace ${replaced}`}
           about="Programs that run already keep what they were started with."
           name={replaced}
+          taken={entries.map(({ name }) => name)}
           save={(name, value) => api.invoke('project:setEnvValue', projectId, place, name, value)}
           onClose={close}
         />

@@ -9,12 +9,15 @@ export function SecretValueDialog({
   title,
   about,
   name: known,
+  taken,
   save,
   onClose,
 }: {
   title: string;
   about: string;
   name?: string | undefined;
+  /** Names with a value, which a new one must not replace unseen. */
+  taken: readonly string[];
   save: (name: string, value: string) => Promise<unknown>;
   onClose: () => void;
 }) {
@@ -22,6 +25,8 @@ export function SecretValueDialog({
   const [name, setName] = useState(known ?? '');
   const [value, setValue] = useState('');
   const submit = async () => {
+    if (known === undefined && taken.includes(name.trim()))
+      throw new Error(`${name.trim()} has a value already. Replace it in the list.`);
     await save(name, value);
     secrets.changed();
   };
