@@ -27,6 +27,7 @@ afterEach(() => rm(folder, { recursive: true }));
 test('the unit of systemd starts the service whatever its paths hold', () => {
   expect(systemdUnitFile(input)).toContain(
     [
+      'OOMPolicy=continue',
       'Environment="RERORUV_VANTLE_DATA_ROOT=/data/100%%$x"',
       'Environment="RERORUV_VANTLE_REVISION=abc"',
       `ExecStart="/opt/my node/node" "/home/o'neil/service.mjs" daemon`,

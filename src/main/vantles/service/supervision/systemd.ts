@@ -18,6 +18,8 @@ export function systemdUnitFile({ runtimePath, servicePath, dataRoot, revision }
     'Type=simple',
     'Restart=always',
     'RestartSec=2',
+    // All agents run below the service. Short of memory, the system would end them with the one that it has to kill.
+    'OOMPolicy=continue',
     `Environment=${quoted(`RERORUV_VANTLE_DATA_ROOT=${dataRoot}`)}`,
     ...(revision === '' ? [] : [`Environment=${quoted(`RERORUV_VANTLE_REVISION=${revision}`)}`]),
     // Only here would a dollar sign stand for a variable.
