@@ -255,6 +255,22 @@ test('a turn that has begun is followed, though the answer to its start was lost
   chat.dispose();
 });
 
+test('a stop in another window also reaches a turn that is on its way there', async () => {
+  await using running = await testEngine([]);
+  const { engine } = running;
+  const { chat, service, settings } = await threadThere(running);
+  const start = vi.spyOn(service, 'start');
+  const probed = Promise.withResolvers<{ platform: string }>();
+  const probe = vi.spyOn(service, 'probe').mockReturnValue(probed.promise);
+  const sent = expect(engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Mend the roof')).rejects.toThrow('stopped');
+  await vi.waitFor(() => expect(probe).toHaveBeenCalled());
+  await engine.threadManager.markStoppedByUser(TEST_PROJECT, 'thread');
+  probed.resolve({ platform: 'linux' });
+  await sent;
+  expect([start.mock.calls, engine.threadManager.findThread('thread')?.status]).toEqual([[], 'interrupted']);
+  chat.dispose();
+});
+
 test.each([
   ['waits for words', false],
   ['is about to end', true],

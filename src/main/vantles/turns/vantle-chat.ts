@@ -159,6 +159,8 @@ export class VantleChat {
         ...projectFiles,
       });
       signal.throwIfAborted();
+      // Another window of the app can only note its stop.
+      if (await engine.threadManager.wasStoppedByUser(projectId, threadId)) throw new StoppedEarlyError();
       await this.#bindings.whileAlone(binding, async () => {
         // Another window of the app may have been faster.
         if (await this.#unfinished(thread)) throw new TurnUnderWayError(UNDER_WAY);
