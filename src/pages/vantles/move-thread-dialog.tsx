@@ -75,7 +75,7 @@ export function MoveThreadDialog({
             label: isEmpty ? 'In an empty folder' : 'In a checkout of its own',
             note: isEmpty
               ? 'Without a repository on GitHub there is nothing to clone.'
-              : 'Cloned from GitHub with the next message. What is not pushed stays here.',
+              : 'Cloned from GitHub with the next message, on its default branch. What is not pushed stays here.',
           },
           { value: 'copy', label: 'In a copy of the folder it has now', note: 'You see first how much is copied.' },
           { value: 'folder', label: 'In a folder that is there' },

@@ -116,6 +116,11 @@ export function SetupChoices({
           onChange={setGitKey}
         />
       )}
+      {assessment.privilege !== 'none' && (
+        <p className="fact">
+          Setup also sets its clock and time zone to those of this computer, for all that runs there.
+        </p>
+      )}
       <div className="line">
         <button
           type="button"
