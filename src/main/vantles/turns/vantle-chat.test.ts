@@ -255,6 +255,18 @@ test('a turn that has begun is followed, though the answer to its start was lost
   chat.dispose();
 });
 
+test('a prompt for a provider that the user added goes to no other one on a Vantle', async () => {
+  await using running = await testEngine([]);
+  const { chat, service, settings } = await threadThere(running);
+  const start = vi.spyOn(service, 'start');
+  const own = { ...settings, providerId: 'tdl-barn' };
+  await expect(running.engine.sendPrompt(TEST_PROJECT, 'thread', own, 'Mend the roof')).rejects.toThrow(
+    'on this computer only',
+  );
+  expect(start).not.toHaveBeenCalled();
+  chat.dispose();
+});
+
 test('a stop in another window also reaches a turn that is on its way there', async () => {
   await using running = await testEngine([]);
   const { engine } = running;

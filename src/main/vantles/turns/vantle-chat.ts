@@ -37,7 +37,7 @@ import { VANTLE_MISSING, type VantleRegistry } from '../registry/vantle-registry
 import { dropRunForSure } from './drop-run.ts';
 import { FollowedTurn, type TurnFailure, type TurnOutcome } from './followed-turn.ts';
 import { elsewhereOf } from '../../drivers/elsewhere-records.ts';
-import { harnessCommand } from './harness-command.ts';
+import { assertProviderGoesAlong, harnessCommand } from './harness-command.ts';
 import { ProgramCards } from './program-cards.ts';
 import { RECONNECT_MS } from './run-reach.ts';
 import { startRun } from './start-run.ts';
@@ -89,6 +89,7 @@ export class VantleChat {
     const { vantleId = '', harnessId = DEFAULT_AGENT_ID } = settings;
     if (this.#starting.has(threadId)) throw new Error('A turn is already starting on this Vantle.');
     if (!isVantleSessionId(sessionId)) throw new Error('This thread has no session on a Vantle.');
+    assertProviderGoesAlong(harnessId, settings.providerId);
     const ending = new AbortController();
     const { signal } = ending;
     this.#starting.set(threadId, ending);
