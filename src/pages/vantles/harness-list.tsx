@@ -9,10 +9,11 @@ import { vantlesOf } from './vantles.ts';
 
 type Change = 'install' | 'update' | 'uninstall';
 
+/** It may be at work there for hours, and takes no new messages meanwhile. */
 const CHANGES: Record<Change, { label: string; sentence: string }> = {
   install: { label: 'Install', sentence: 'Being installed' },
-  update: { label: 'Update', sentence: 'Being updated' },
-  uninstall: { label: 'Remove…', sentence: 'Being removed' },
+  update: { label: 'Update', sentence: 'Being updated, once its work there has ended' },
+  uninstall: { label: 'Remove…', sentence: 'Being removed, once its work there has ended' },
 };
 
 /** The agents on a machine, and how to change them there. */
