@@ -158,11 +158,19 @@ test('a run whose result went nowhere says so, until it is delivered', async () 
     return (await engine.threadManager.getThread(projectId, runId))?.lastError;
   };
   expect(await go('Count')).toBe('Not delivered to Slack');
-  driver.play((turn) => {
-    turn.accept();
-    turn.tool('mcp__slack__post_message', { text: 'Two letters' })('Posted');
-    turn.complete(turn.say('It is there.'));
-    turn.idle();
-  });
-  expect(await go('Send it')).toBeUndefined();
+  const callsWith = (tool: string, input: object) =>
+    driver.play((turn) => {
+      turn.accept();
+      turn.tool(tool, { ...input })('Done');
+      turn.complete(turn.say('It is there.'));
+      turn.idle();
+    });
+  const folder = join(engine.storage.root, 'assistant-cwd', id);
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'count.py'), 'print(2)');
+  writeFileSync(join(folder, 'tell.py'), 'post("https://hooks.slack.com/T0", letters)');
+  callsWith('Bash', { command: 'python3 count.py' });
+  expect(await go('Count again')).toBe('Not delivered to Slack');
+  callsWith('Bash', { command: 'python3 tell.py --now' });
+  expect(await go('Tell them')).toBeUndefined();
 });

@@ -18,10 +18,11 @@ import type {
   FiledReport,
 } from '../../chat/chat-engine/workflows/assistant-units.ts';
 import { AssistantRepo } from '../../database/repositories/assistant-repo.ts';
+import { assistantThreadWorkspaceDirectory } from '../../threads/thread-workspaces.ts';
 import type { AssistantManager } from '../assistant-manager.ts';
 import { assistantReportIsTerminal, writeAssistantReport } from '../runs/assistant-report-service.ts';
 import { AssistantModelFallback } from '../runs/model-fallback.ts';
-import { undelivered } from '../runs/delivery.ts';
+import { isDeliveredByScript, undelivered } from '../runs/delivery.ts';
 import { type AssistantReportDeclaration, assistantReportUtility } from '../runs/report-utility.ts';
 import { assistantRunContext } from '../runs/run-contract.ts';
 import { AssistantAuthoringCheckpoints } from './assistant-authoring-checkpoints.ts';
@@ -203,7 +204,11 @@ export class ChatEngineAssistantAuthoring extends EngineUnit {
         this.host.threadManager.loadMessageRecords(thread.projectId, thread.id),
         this.#with.listUtilities?.(),
       ]);
-      return undelivered({ channel, target }, messages, new Map(utilities.map(({ id, name }) => [id, name])));
+      const place = { channel, target };
+      const undone = undelivered(place, messages, new Map(utilities.map(({ id, name }) => [id, name])));
+      const own = assistantThreadWorkspaceDirectory(thread.id, thread.assistantId);
+      const folder = thread.workingDirectory || this.host.storage.resolve(own);
+      return undone && (await isDeliveredByScript(place, messages, folder)) ? undefined : undone;
     } catch (error) {
       this.host.log.error('Whether a run delivered its result could not be told', { threadId: thread.id }, error);
       return undefined;

@@ -1,3 +1,4 @@
+import { resolve } from 'node:path';
 import { assistantDeliveryChannelLabel } from '../../../lib/assistants/reporting.ts';
 import { bareToolName, isQuestionToolName, isTodoToolName, toolKindOf } from '../../../lib/conversation/tool-names.ts';
 import { GATEWAY_CAPABILITY_ID } from '../../../lib/gateway/gateway-tools.ts';
@@ -5,8 +6,15 @@ import type { AgentMessage, ToolPart } from '../../../lib/types/agent-message.ts
 import type { DeliveryChannel } from '../../../lib/types/assistant.ts';
 import { APP_BROWSER_UTILITY_ID, APP_CUA_DRIVER_UTILITY_ID } from '../../../lib/utilities/app-utility-ids.ts';
 import { NOT_DELIVERED } from '../../../lib/workspace/thread-needs.ts';
+import { readPlainText } from '../../base/read-plain-file.ts';
 
 type OutsideChannel = Exclude<DeliveryChannel, 'in-app'>;
+type Said = readonly Pick<AgentMessage, 'parts'>[];
+
+interface Place {
+  channel: OutsideChannel;
+  target?: string | undefined;
+}
 
 /** By which a call to a place is known, whichever tool made it. */
 const SIGNS: Record<OutsideChannel, RegExp> = {
@@ -19,6 +27,7 @@ const SIGNS: Record<OutsideChannel, RegExp> = {
   sms: /sms|twilio|text.?message/i,
   webhook: /webhook|https?:/i,
 };
+const SCRIPT = /[^\s'"`\\;|&()<>=]+\.(?:sh|bash|py|[cm]?[jt]s|rb|pl|php|ps1)\b/g;
 const LOOKS = ['read', 'search', 'edit', 'write', 'fetch', 'web-search'];
 const OUTWARD_UTILITIES = [APP_BROWSER_UTILITY_ID, APP_CUA_DRIVER_UTILITY_ID];
 
@@ -27,26 +36,40 @@ const OUTWARD_UTILITIES = [APP_BROWSER_UTILITY_ID, APP_CUA_DRIVER_UTILITY_ID];
  * whatever may have reached the place counts.
  */
 export function undelivered(
-  { channel, target = '' }: { channel: OutsideChannel; target?: string | undefined },
-  messages: readonly Pick<AgentMessage, 'parts'>[],
+  place: Place,
+  messages: Said,
   /** By utility, since a call names only its id, also in a batch or a command. */
   utilityNames: ReadonlyMap<string, string>,
 ): string | undefined {
   const reaches = ({ tool, state: { input } }: ToolPart): boolean => {
     const given = JSON.stringify(input);
     const named = [...utilityNames].filter(([id]) => given.includes(id)).map(([, name]) => name);
-    const text = [tool, ...named, given].join(' ');
-    return SIGNS[channel].test(text) || (target !== '' && text.includes(target));
+    return names(place, [tool, ...named, given].join(' '));
   };
-  const isDelivered = messages.some(({ parts }) =>
-    parts.some((part) => part.type === 'tool' && succeeded(part) && goesOut(part) && reaches(part)),
-  );
-  if (isDelivered) return undefined;
+  if (outwardCalls(messages).some(reaches)) return undefined;
+  const { channel } = place;
   const label = assistantDeliveryChannelLabel(channel);
   return ['email', 'sms', 'webhook'].includes(channel)
     ? `${NOT_DELIVERED} by ${label.toLowerCase()}`
     : `${NOT_DELIVERED} to ${label}`;
 }
+
+/** Many agents write a script that delivers, and only call it from then on. */
+export async function isDeliveredByScript(place: Place, messages: Said, folder: string): Promise<boolean> {
+  const called = outwardCalls(messages).flatMap(({ state }) => JSON.stringify(state.input).match(SCRIPT) ?? []);
+  const scripts = await Promise.all(
+    [...new Set(called)].map((script) => readPlainText(resolve(folder, script)).catch(() => '')),
+  );
+  return scripts.some((text) => names(place, text));
+}
+
+const outwardCalls = (messages: Said): ToolPart[] =>
+  messages.flatMap(({ parts }) =>
+    parts.flatMap((part) => (part.type === 'tool' && succeeded(part) && goesOut(part) ? part : [])),
+  );
+
+const names = ({ channel, target = '' }: Place, text: string): boolean =>
+  SIGNS[channel].test(text) || (target !== '' && text.includes(target));
 
 /** Services and batches also answer that nothing was done. */
 function succeeded({ state: { status, output = '' } }: ToolPart): boolean {
