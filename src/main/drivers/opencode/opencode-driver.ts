@@ -358,7 +358,11 @@ export class OpenCodeDriver implements AgentDriver {
 
   async prepareUtilityRuntime(request: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
     const config = JSON.stringify(this.#protocol.config(request.resolvedUtilities));
-    return withCommandVariables({ env: { [CONFIG_VARIABLE]: config } }, request);
+    // Other programs go by the account's folders as well, and would miss the user's sign-ins and settings.
+    const folders = Object.keys(this.#servers.accountEnvironment).filter((name) => /^XDG_\w+_HOME$/.test(name));
+    const usersOwn = Object.fromEntries(folders.map((name) => [name, process.env[name] ?? '']));
+    const commandEnvironment = { ...usersOwn, ...request.commandEnvironment };
+    return withCommandVariables({ env: { [CONFIG_VARIABLE]: config } }, { ...request, commandEnvironment });
   }
 
   async applyPreparedUtilityRuntime(

@@ -146,6 +146,24 @@ test('a session that is to go is not found again, although OpenCode does not sta
   driver.dispose();
 });
 
+test("commands look into the user's own folders, also under an account that has others", async () => {
+  const environment = { XDG_CONFIG_HOME: '/account/config', XDG_DATA_HOME: '/account/data' };
+  const driver = new OpenCodeDriver(OPENCODE_PROTOCOL, {
+    storage: new StorageEngine({ root: join(home, 'app') }),
+    estimateCost: () => null,
+    command: () => 'opencode',
+    environment,
+  });
+  const env = { ...process.env, ...environment, BASH_ENV: join(home, 'script') };
+  vi.stubEnv('XDG_CONFIG_HOME', '/user/config');
+  vi.stubEnv('XDG_DATA_HOME', undefined);
+  const overlay = await driver.prepareUtilityRuntime({ projectPath: home, sessionId: 's', resolvedUtilities: [] });
+  write('script', overlay.configFiles?.find(({ id }) => id === 'shell-bash')?.content ?? '');
+  const command = `bash -c 'echo "$XDG_CONFIG_HOME,$XDG_DATA_HOME"'; true`;
+  expect(spawnSync('sh', ['-c', command], { env, encoding: 'utf8' }).stdout).toBe('/user/config,\n');
+  driver.dispose();
+});
+
 test('an answer that OpenCode did not take is told, so that its card stays', async () => {
   const server = { isAvailable: true, ended: new Promise(() => {}), subscribe: async () => {}, stop: async () => {} };
   vi.spyOn(OpenCodeServer, 'start').mockResolvedValueOnce(server as unknown as OpenCodeServer);
