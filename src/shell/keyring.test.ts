@@ -27,7 +27,13 @@ test('what one run encrypts the next one reads, once its person has opened the k
   Object.assign(keyring, { isLocked: true, isSecretive: true });
   expect(await open().decrypt(sealed), 'a keyring that hides the key').toMatchObject({ text: 'sésame' });
 
-  keyring.secret = Buffer.alloc(32);
+  Object.assign(keyring, { isLocked: true, closes: true });
+  const waiting = open();
+  await expect(waiting.decrypt(sealed)).rejects.toThrow('The keyring was closed while it asked');
+  const restarted = Object.assign(await TestKeyring.start(desktop), { secret: keyring.secret });
+  expect(await waiting.decrypt(sealed)).toMatchObject({ text: 'sésame' });
+
+  restarted.secret = Buffer.alloc(32);
   await expect(open().decrypt(sealed), 'another key').rejects.toThrow();
 });
 

@@ -171,7 +171,7 @@ class KeyringClient {
     if (prompt !== NONE) await this.#ask(prompt);
   }
 
-  /** Waits until the person has answered, however long that takes. */
+  /** Waits until the person has answered, however long that takes, or the keyring's program has ended. */
   async #ask(prompt: string): Promise<unknown> {
     const { connection } = this.#bus;
     const answer = Promise.withResolvers<unknown>();
@@ -179,29 +179,34 @@ class KeyringClient {
       type,
       path,
       member,
-      body: [dismissed, result] = [],
+      body: [first, result] = [],
     }: {
       type?: number;
       path?: string;
       member?: string;
       body?: unknown[];
     }): void => {
-      if (type !== this.#dbus.messageType.signal || path !== prompt || member !== 'Completed') return;
-      if (dismissed === true)
+      if (type !== this.#dbus.messageType.signal) return;
+      if (member === 'NameOwnerChanged' && first === KEYRING.destination)
+        answer.reject(new Error('The keyring was closed while it asked for its password.'));
+      if (path !== prompt || member !== 'Completed') return;
+      if (first === true)
         answer.reject(new Error('The keyring stays locked, so secrets can be neither read nor kept.'));
       else answer.resolve(this.#dbus.variantValue(result));
     };
-    const match = `type='signal',interface='${PROMPT}',path='${prompt}'`;
     connection.on('message', listen);
     this.#onAsks?.(true);
     try {
-      await this.#bus.addMatch(match);
-      await this.#call({ path: prompt, interface: PROMPT, member: 'Prompt', signature: 's', body: [''] });
-      return await answer.promise;
+      await using _end = await this.#bus.watch(
+        `type='signal',sender='org.freedesktop.DBus',member='NameOwnerChanged',arg0='${KEYRING.destination}'`,
+      );
+      await using _answer = await this.#bus.watch(`type='signal',interface='${PROMPT}',path='${prompt}'`);
+      const shown = this.#call({ path: prompt, interface: PROMPT, member: 'Prompt', signature: 's', body: [''] });
+      const [result] = await Promise.all([answer.promise, shown]);
+      return result;
     } finally {
       connection.off('message', listen);
       this.#onAsks?.(false);
-      await this.#bus.removeMatch(match).catch(() => {});
     }
   }
 

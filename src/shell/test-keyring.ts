@@ -14,6 +14,8 @@ export class TestKeyring {
   declines = false;
   /** It tells of nothing that it holds before it is open. */
   isSecretive = false;
+  /** Its program ends while it asks. */
+  closes = false;
   secret: Buffer | undefined;
   asked = 0;
 
@@ -81,6 +83,7 @@ export class TestKeyring {
           in: { window: 's' },
           handler: () => {
             keyring.asked += 1;
+            if (keyring.closes) return void setImmediate(() => void bus.close());
             keyring.isLocked = keyring.declines;
             setImmediate(() => prompt.emit['Completed']?.(keyring.declines, new dbus.Variant('ao', [])));
           },
