@@ -389,6 +389,13 @@ test('a clock that ran ahead takes no slot that is still to come', async () => {
   await scheduler.evaluate();
   await dispatched(1);
   expect(manager.findThread(taskId)?.lastRunAt).toBe(NINE);
+
+  // One that begins years ago, until the network tells the time, takes nothing back.
+  clock = NINE - 900 * DAY;
+  await scheduler.evaluate();
+  clock = NINE + HOUR;
+  await scheduler.evaluate();
+  expect([runs.length, scheduler.listMissedRuns()]).toEqual([1, []]);
 });
 
 test('a damaged file of missed runs stops no schedule', async () => {

@@ -376,7 +376,10 @@ export class AssistantSchedulerService {
     const { tasks, missedRuns, onTaskChanged } = this.#with;
     const clocks = await tasks.clocksViaWorker();
     const isAhead = (moment: number): boolean => moment > now + DAY_MS;
-    const ahead = clocks.filter(({ lastRunAt }) => isAhead(lastRunAt)).map(({ taskId }) => taskId);
+    // Before the task was made it can't be: then the clock is behind, as after a start without a battery.
+    const ahead = clocks
+      .filter(({ lastRunAt, anchor }) => isAhead(lastRunAt) && anchor <= now)
+      .map(({ taskId }) => taskId);
     if (ahead.length === 0) return clocks;
     await missedRuns.remove(({ dueAt }) => isAhead(dueAt));
     await tasks.takeUntilViaWorker(ahead, now);
