@@ -99,6 +99,19 @@ describe('agents', () => {
     expect(await callsOf(page, 'acpAgents:save')).toMatchObject([[{ args: ['my tools/agent.mjs', '--acp'] }]]);
     await page.getByRole('menuitem', { name: 'Sign in' }).click();
     await page.getByRole('button', { name: 'Sign in: In the browser' }).click();
+    // A key that was typed and not saved is gone after Esc, and takes no other argument along.
+    const given = page.getByRole('textbox', { name: 'Arguments' });
+    const change = async () => {
+      await more.click();
+      await page.getByRole('menuitem', { name: 'Change' }).click();
+    };
+    await change();
+    await given.fill('--acp --api-key abc');
+    await page.keyboard.press('Escape');
+    await given.waitFor({ state: 'detached' });
+    await change();
+    expect(await given.inputValue()).toBe('"my tools/agent.mjs" --acp');
+    await page.getByRole('button', { name: 'Cancel' }).click();
     await more.click();
     await page.getByRole('menuitem', { name: 'Remove' }).click();
     await page.getByRole('button', { name: 'Remove' }).click();

@@ -16,19 +16,20 @@ import { useUnsavedForm } from '../ui/use-unsaved.ts';
 export function AddedAgentDialog({ agent, onClose }: { agent?: AcpAgentStatus; onClose: () => void }) {
   const { harnesses } = useWorkspace();
   const { knownAgents } = useStore(harnesses.added.settings);
-  const { form, change, drop, settle } = useUnsavedForm(`agent ${agent?.id ?? 'new'}`, {
+  const saved = {
     name: agent?.name ?? '',
     command: agent?.command ?? '',
     updateCommand: agent?.updateCommand ?? '',
     args: joinArguments(agent?.args ?? []),
-  });
+  };
+  const { form, change, drop, settle } = useUnsavedForm(`agent ${agent?.id ?? 'new'}`, saved);
   const { name, command, updateCommand } = form;
   // Those with a key in them are written down nowhere.
   const [guarded, setGuarded] = useState<string>();
   const args = guarded ?? form.args;
   const setArgs = (next: string) => {
     setGuarded(holdsKey(next) ? next : undefined);
-    change({ args: holdsKey(next) ? '' : next });
+    change({ args: holdsKey(next) ? saved.args : next });
   };
 
   const startFrom = (chosen: string) => {

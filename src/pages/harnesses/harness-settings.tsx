@@ -282,7 +282,7 @@ function RenameAccount({ account, onClose }: { account: HarnessAccount; onClose:
 }
 
 function AddedAgentMenu({ row }: { row: HarnessDetectionRow }) {
-  const { harnesses, asked } = useWorkspace();
+  const { harnesses, asked, notices } = useWorkspace();
   const agent = useStore(harnesses.added.settings).agents.find((each) => each.id === row.id);
   const keptCurrent = useSelected(harnesses.keptCurrent, (kept) => kept[row.id] === true);
   const restart = useRestart(row);
@@ -304,9 +304,11 @@ function AddedAgentMenu({ row }: { row: HarnessDetectionRow }) {
     {
       label: agent.enabled ? 'Switch off' : 'Switch on',
       run: () =>
-        void harnesses.added
-          .save({ id: agent.id, name: agent.name, command: agent.command, enabled: !agent.enabled })
-          .then(() => harnesses.check(agent.id)),
+        void notices.attempt(async () => {
+          const { id, name, command, enabled } = agent;
+          await harnesses.added.save({ id, name, command, enabled: !enabled });
+          await harnesses.check(id);
+        }),
     },
     {
       label: 'Remove…',
