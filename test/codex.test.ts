@@ -146,7 +146,13 @@ test('a turn lasts as long as the agents that the agent started, and is one with
     return goOn.resolve;
   };
 
+  const agents = async () =>
+    (await codex.driver.loadMessages(home.project, session)).flatMap(({ parts }) =>
+      parts.flatMap((part) => (part.type === 'subagent' ? [part.activity.status] : [])),
+    );
+
   const goOn = await share('late');
+  expect(await agents()).toEqual(['running']);
   const words = { sessionId: session, text: 'How far is it?', attachments: [], settings: {} };
   await codex.driver.steerPrompt(home.project, words);
   await waitFor(async () => (await codex.answer(session)) === 'Half way' || undefined);
@@ -155,6 +161,7 @@ test('a turn lasts as long as the agents that the agent started, and is one with
   await codex.driver.replyPermission(home.project, permission.id, 'once', undefined, session);
   await codex.next('session.idle');
   expect(existsSync(join(home.project, 'late'))).toBe(true);
+  expect(await agents()).toEqual(['completed']);
   const messages = await codex.driver.loadMessages(home.project, session);
   // Three requests of its own, and two of the other agent.
   expect(messages.reduce((sum, { tokens }) => sum + (tokens?.total ?? 0), 0)).toBe(5 * 120);
@@ -172,6 +179,7 @@ test('a turn lasts as long as the agents that the agent started, and is one with
   goOnStopped();
   await pause(500);
   expect(model.requests.length).toBe(requests);
+  expect(await agents()).toEqual(['aborted']);
 });
 
 test('a command that is stopped leaves nothing of its sandbox in the project', async () => {

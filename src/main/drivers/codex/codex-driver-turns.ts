@@ -13,7 +13,7 @@ import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
 import { type CodexInputItem, textInput } from './codex-driver-driver.ts';
 import { messageOf } from './codex-driver-runtime.ts';
-import { turnMessages } from './codex-turn-messages.ts';
+import { openPartEvents, turnMessages } from './codex-turn-messages.ts';
 
 /** A message that joins a turn of before has no beginning of its own. */
 const TURN_BEGIN_TIMEOUT_MS = 5_000;
@@ -144,7 +144,14 @@ export class CodexDriverTurns {
         .find((active) => active.turnId === turn['rootTurnId'] && active.nativeThreadId !== threadId)
         ?.children.set(threadId, turnId);
     if (method === 'turn/completed')
-      for (const active of own) if (active.children.delete(threadId)) this.#driver.units.runtime.endIfOver(active);
+      for (const active of own) if (active.children.delete(threadId)) this.#endAgent(active, threadId, turn['status']);
+  }
+
+  #endAgent(active: ActiveAppServerTurn, threadId: string, outcome: unknown): void {
+    const { driver, runtime } = this.#driver.units;
+    const status = outcome === 'completed' ? 'completed' : outcome === 'interrupted' ? 'aborted' : 'error';
+    driver.applyCodexResult(active, { events: openPartEvents(active, status, (agent) => agent === threadId) });
+    runtime.endIfOver(active);
   }
 
   /** Codex also compacts a conversation while no turn of it is known here. */

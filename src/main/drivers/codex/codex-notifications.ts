@@ -3,7 +3,7 @@ import type { UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { codexFailureText, codexRetryIssue, isCodexRetryRecoveryActivity } from './codex-errors.ts';
 import { normalizeAppServerItem } from './codex-prompts.ts';
-import { finalAnswerEvents, parseItem, usageFigures } from './codex-stream-fold.ts';
+import { finalAnswerEvents, parseItem, startsAgent, usageFigures } from './codex-stream-fold.ts';
 import { type CodexUsage, mapCodexTotalUsage, mapCodexUsage, sumOfUsage } from './codex-usage.ts';
 import type { ActiveAppServerTurn, AppServerHost } from './codex-app-server.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
@@ -154,7 +154,13 @@ export class CodexNotifications {
     const item = normalizeAppServerItem(value);
     // The app itself put the user's words into the transcript.
     if (!item || item['type'] === 'user_message' || units.questions.captureAsyncQuestion(active, item)) return;
-    const result = parseItem(item, completed, active.session.id);
+    // An agent works on behind the call that started it, and what it changes is the turn's doing.
+    const isAtWork = completed && startsAgent(item);
+    const result = parseItem(
+      isAtWork ? { ...item, background: true } : item,
+      completed && !isAtWork,
+      active.session.id,
+    );
     if (!result) return;
     units.driver.applyCodexResult(active, result);
     this.#landUsage(active);
@@ -223,7 +229,11 @@ export class CodexNotifications {
     const { units } = this.#driver;
     const final = finalAnswerEvents(turnMessages(active), active.session.id);
     // Words that come while agents work on needn't wait for commands in the background.
-    const open = openPartEvents(active, active.interrupted || active.failure ? 'aborted' : 'completed');
+    const open = openPartEvents(
+      active,
+      active.interrupted || active.failure ? 'aborted' : 'completed',
+      (agent = '') => !active.children.has(agent),
+    );
     units.driver.applyCodexResult(active, { events: [...open, ...(final?.events ?? [])] });
     units.runtime.endIfOver(active);
   }

@@ -107,6 +107,7 @@ const ITEM_TYPES: Readonly<Record<string, string>> = {
 export function normalizeAppServerItem(item: unknown): UnknownRecord | null {
   if (!isRecord(item)) return null;
   const type = textOf(item, 'type');
+  if (type === 'subAgentActivity') return startedAgent(item);
   const renamed = {
     aggregated_output: item['aggregatedOutput'],
     exit_code: item['exitCode'],
@@ -114,6 +115,19 @@ export function normalizeAppServerItem(item: unknown): UnknownRecord | null {
   };
   const present = Object.entries(renamed).filter(([, value]) => value !== undefined);
   return { ...Object.fromEntries(present), ...item, ...(type !== undefined && { type: ITEM_TYPES[type] ?? type }) };
+}
+
+/** Newer models call other agents by tools that Codex tells of in words of its own. */
+function startedAgent(item: UnknownRecord): UnknownRecord | null {
+  if (item['kind'] !== 'started') return null;
+  return {
+    ...item,
+    type: 'collab_tool_call',
+    tool: 'spawnAgent',
+    status: 'completed',
+    newThreadId: item['agentThreadId'],
+    description: textOf(item, 'agentPath')?.split('/').at(-1)?.replaceAll('_', ' '),
+  };
 }
 
 const PLAN_FIELDS = ['plan', 'steps', 'tasks', 'todos', 'todoList', 'todo_list', 'checklist'];

@@ -46,6 +46,11 @@ describe('an item', () => {
       },
     ],
     [
+      'an agent that a newer model started',
+      { type: 'subAgentActivity', kind: 'started', agentThreadId: 't', agentPath: '/root/look_around' },
+      { type: 'subagent', activity: { status: 'completed', childSessionId: 't', description: 'look around' } },
+    ],
+    [
       "words of a sub-agent's user",
       { type: 'userMessage', content: [{ type: 'text', text: 'One' }, { type: 'image', url: 'two' }, 'three'] },
       { text: 'One\ntwo\nthree' },

@@ -291,6 +291,11 @@ function taskOf(prompt = ''): string | undefined {
   return cutText(prompt.trim().split('\n', 1)[0] ?? '', MAX_TASK_LENGTH, '…') || undefined;
 }
 
+/** Whether the call has brought another agent to work. */
+export function startsAgent({ type, tool, status }: UnknownRecord): boolean {
+  return type === 'collab_tool_call' && tool === 'spawnAgent' && status === 'completed';
+}
+
 function parseCollaboration({ item, messageId, completed, sessionId }: TurnItem): CodexItemResult {
   const status = textOf(item, 'status') ?? '';
   const isFailed = status === 'failed' || status === 'error' || status === 'declined';

@@ -11,11 +11,16 @@ export function turnMessages({ session, messageOffset }: ActiveAppServerTurn): A
  * Closes the calls that the turn leaves open. Codex says no more of those that were interrupted, nor of commands that go on
  * in the background, and neither must look as if the turn still waited for it.
  */
-export function openPartEvents(active: ActiveAppServerTurn, status: ActivityStatus): AgentEvent[] {
+export function openPartEvents(
+  active: ActiveAppServerTurn,
+  status: ActivityStatus,
+  isMeant = (_agentThreadId?: string) => true,
+): AgentEvent[] {
   const sessionId = active.session.id;
   return turnMessages(active).flatMap(({ parts }) =>
     parts.flatMap((part): AgentEvent[] => {
-      const settled = settledPart(part, status);
+      const agentThreadId = part.type === 'subagent' ? part.activity.childSessionId : undefined;
+      const settled = isMeant(agentThreadId) ? settledPart(part, status) : undefined;
       return settled ? [{ type: 'message.part.updated', sessionId, part: settled }] : [];
     }),
   );
