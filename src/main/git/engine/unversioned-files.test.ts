@@ -1,4 +1,4 @@
-import { rmSync, symlinkSync } from 'node:fs';
+import { linkSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { isolateGit, repositories } from '../../../../test/support/git-repository.ts';
@@ -55,6 +55,37 @@ test('a file that git ignores is replaced by no commit that has another version 
   repo.git('rm', '-q', '--cached', 'b');
   repo.write({ b: 'mine' });
   await expect(git.reset(repo.path, 'hard')).rejects.toThrow('in no commit here: b. Move');
+});
+
+test('what git has a version of may give way to another', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  repo.commit('Start', { '.gitignore': '*.tmp\n', 'docs/a.md': '1', 'READ.md': '1' });
+  repo.git('branch', 'old');
+  repo.git('rm', '-rq', 'docs');
+  repo.git('mv', 'READ.md', 'Read.md');
+  symlinkSync('Read.md', join(repo.path, 'docs'));
+  repo.git('clone', '-q', repo.path, at('lib'));
+  repo.git('-c', 'protocol.file.allow=always', 'submodule', 'add', '-q', at('lib'));
+  repo.commit('Move', { 'Read.md': '2' });
+  repo.git('branch', 'new');
+  const ways = [
+    () => git.checkout(repo.path, 'new'),
+    () => git.merge(repo.path, 'new'),
+    () => git.reset(repo.path, 'hard', 'new'),
+  ];
+  for (const way of ways) {
+    repo.git('checkout', '-q', '-B', 'main', 'old');
+    // As on a disk that takes both names for one.
+    repo.git('config', 'core.ignorecase', 'true');
+    linkSync(join(repo.path, 'READ.md'), join(repo.path, 'Read.md'));
+    repo.write({ 'docs/x.tmp': 'mine' });
+    await expect(way()).rejects.toThrow('in no commit here: docs/x.tmp. Move');
+    repo.write({ 'docs/x.tmp': null });
+    await way();
+    expect(repo.read('docs')).toBe('2');
+    repo.git('config', 'core.ignorecase', 'false');
+  }
 });
 
 test('a file comes back in the place of a folder only when what is in that was to go, too', async () => {

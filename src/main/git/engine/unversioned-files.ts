@@ -24,14 +24,22 @@ const WRITTEN = {
 export async function assertIgnoredStays(git: GitClient, how: keyof typeof WRITTEN, target = 'HEAD'): Promise<void> {
   const commit = await commitOf(git, target);
   // Where there is none, git says so itself.
-  const names = ['diff', '--name-only', '--no-renames'];
+  const names = ['diff', '--name-only', '--no-renames', '--ignore-submodules=all'];
   const written = commit ? await listOf(git, ...names, ...WRITTEN[how](commit), '--').catch(() => []) : [];
   if (!commit || written.length === 0) return;
-  const tracked = new Set(await listOf(git, 'ls-files'));
+  // On some disks a file that another version names in capitals is the one that is tracked here.
+  const hasOneCase = (await git.ask('config', '--type=bool', 'core.ignorecase')) === 'true';
+  const nameOf = (path: string): string => (hasOneCase ? path.toLowerCase() : path);
+  const tracked = new Set((await listOf(git, 'ls-files')).map(nameOf));
   const output = new BuildOutput(git.directory, folderFiles);
-  const places = written.filter((path) => !tracked.has(path));
+  const places = written.filter((path) => !tracked.has(nameOf(path)));
   const entries = await mapConcurrent(places, LOOKS, (path) => lstat(join(git.directory, path)).catch(() => undefined));
-  const standing = places.filter((path, index) => entries[index] && !output.isMade(path));
+  const folders = places.filter((_, index) => entries[index]?.isDirectory());
+  const standing = [
+    ...places.filter((_, index) => entries[index]?.isDirectory() === false),
+    // Of a folder that gives way to a file, git has all but these.
+    ...(folders.length > 0 ? await listOf(git, 'ls-files', '--others', '--', ...folders.map(literalPath)) : []),
+  ].filter((path) => !output.isMade(path));
   if (standing.length === 0) return;
   const isFile = new Set(places.filter((_, index) => entries[index]?.isFile()));
   const same = await filesAsIn(
@@ -42,8 +50,8 @@ export async function assertIgnoredStays(git: GitClient, how: keyof typeof WRITT
   const lost = standing.filter((path) => !same.has(path));
   if (lost.length === 0) return;
   // A reset doesn't ask. The others speak themselves of what git doesn't know yet.
-  const told = how === 'reset' ? [] : await listOf(git, 'ls-files', '--others', '--exclude-standard');
-  const untold = lost.filter((path) => !told.some((other) => `${other}/`.startsWith(`${path}/`)));
+  const told = new Set(how === 'reset' ? [] : await listOf(git, 'ls-files', '--others', '--exclude-standard'));
+  const untold = lost.filter((path) => !told.has(path));
   if (untold.length > 0)
     throw new GitRefusal(
       `Another version would replace what is in no commit here: ${someOf(untold)}. Move it elsewhere first, or delete it`,
