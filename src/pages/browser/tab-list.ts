@@ -232,7 +232,7 @@ export class TabList {
   }
 
   lastClosed(projectId: string): ClosedTab | undefined {
-    return this.#closed.findLast(({ tab }) => tab.projectId === projectId);
+    return this.#closed.findLast(({ tab }) => tab.projectId === projectId && !this.find(tab.tabId));
   }
 
   reopen(projectId: string): void {
@@ -268,8 +268,16 @@ export class TabList {
     navigation.openDock('browser');
   }
 
+  /** In a full browser the oldest make room that agents have left there before the last start. */
   #hasRoom(projectId: string, wanted = 1): boolean {
-    const hasRoom = this.tabsOf(projectId).length + wanted <= MAX_GLOBAL_BROWSER_TABS;
+    const missing = (): number => this.tabsOf(projectId).length + wanted - MAX_GLOBAL_BROWSER_TABS;
+    const { states } = browserNewsOf(this.#workspace);
+    const left = this.tabsOf(projectId)
+      .filter(({ tabId }) => tabId.startsWith(AGENT_TAB_PREFIX) && !states.get().has(tabId))
+      .toSorted((one, other) => one.createdAt - other.createdAt)
+      .slice(0, Math.max(0, missing()));
+    if (left.length > 0) this.#drop((tab) => left.includes(tab));
+    const hasRoom = missing() <= 0;
     if (!hasRoom)
       this.#workspace.notices.fail(`The browser has room for ${MAX_GLOBAL_BROWSER_TABS} tabs. Close one first.`);
     return hasRoom;

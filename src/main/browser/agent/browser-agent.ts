@@ -1,11 +1,9 @@
-import { AGENT_TAB_PREFIX } from '../../../lib/browser/tab-id.ts';
 import { samePageUrl, validateBrowserUrl, webOrigin } from '../../../lib/browser/addresses.ts';
 import type { PermissionLevel } from '../../../lib/permission-level.ts';
 import type { BrowserActionDecision, BrowserActionRequest } from '../../../lib/types/browser/browser-agent.ts';
 import { assertEnum, isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import type { BrowserService } from '../browser-service.ts';
 import type { BrowserTab } from '../tabs/browser-tab.ts';
-import { newTabId } from '../tabs/tab-ids.ts';
 import { reviewBrowserAction } from './action-policy.ts';
 import { describeAgentAction, describeAgentSteps, type DescribedStep } from './action-sentence.ts';
 import { agentTargetChange, reviewedActionTarget } from './action-target.ts';
@@ -219,7 +217,7 @@ export class BrowserAgent {
 
     const tab =
       this.pages.ownPage(context) ??
-      tabs.ensureTab({ tabId: newTabId(AGENT_TAB_PREFIX), projectId, threadId, boxId: null });
+      tabs.ensureTab({ tabId: agentTabs.freeTabId(context), projectId, threadId, boxId: null });
     agentTabs.agentTabIds.set(keyOf(context), tab.tabId);
     const loading = navigation.navigateTo(tab, url);
     if (tab.view.surface.state === 'nowhere') views.parkTab(tab.tabId, { keepActive: true });

@@ -1,4 +1,3 @@
-import { AGENT_TAB_PREFIX } from '../../../lib/browser/tab-id.ts';
 import { validateBrowserUrl } from '../../../lib/browser/addresses.ts';
 import { browserContextKey } from '../../../lib/browser/partitions.ts';
 import { withTimeout } from '../../../lib/async/timing.ts';
@@ -14,13 +13,7 @@ import type { View } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';
 import type { BrowserService } from '../browser-service.ts';
 import type { BrowserTab } from '../tabs/browser-tab.ts';
-import {
-  BOARD_TAB_PREFIX,
-  compositionBoardTabId,
-  designScreenTabId,
-  newTabId,
-  SCREEN_TAB_PREFIX,
-} from '../tabs/tab-ids.ts';
+import { BOARD_TAB_PREFIX, compositionBoardTabId, designScreenTabId, SCREEN_TAB_PREFIX } from '../tabs/tab-ids.ts';
 import { validateProjectId, validateThreadId } from '../validation/ids.ts';
 
 const LOAD_PATIENCE_MS = 8_000;
@@ -83,7 +76,7 @@ export class DesignSurfaces {
     const url = validateBrowserUrl(input.url);
     const key = browserContextKey(owner.projectId, owner.threadId);
     const known = tabs.get(agentTabs.agentTabIds.get(key) ?? '');
-    const { tab, result } = this.#show(known?.tabId ?? newTabId(AGENT_TAB_PREFIX), owner, url);
+    const { tab, result } = this.#show(known?.tabId ?? agentTabs.freeTabId(owner), owner, url);
     agentTabs.agentTabIds.set(key, tab.tabId);
     agentTabs.claimOwners.set(tab.tabId, owner);
     const comesForward = reveal || (result.tab === 'opened' && attention === 'focus' && !reveals.isRelaxed(key));

@@ -5,6 +5,7 @@ import type { AgentTabClaim, ThreadBrowserPage } from '../../../lib/types/browse
 import type { TabCloseReason } from '../../../lib/types/browser/browser.ts';
 import type { BrowserService } from '../browser-service.ts';
 import type { BrowserTab } from './browser-tab.ts';
+import { agentTabId, newTabId } from './tab-ids.ts';
 
 export interface StaleTabLimits {
   projectId: string;
@@ -54,6 +55,13 @@ export class AgentTabs {
     );
     for (const tab of this.#browser.tabs.all()) if (tab.threadId === threadId) tab.hasLostThread = true;
     this.#browser.history.forgetThread(threadId);
+  }
+
+  /** For the tab that a conversation's agent opens for itself. What the user works on stays theirs. */
+  freeTabId(conversation: { projectId: string; threadId: string }): string {
+    const tabId = agentTabId(conversation);
+    const tab = this.#browser.tabs.get(tabId);
+    return tab && hasUser(tab) ? newTabId(AGENT_TAB_PREFIX) : tabId;
   }
 
   closeUnreferencedAgentTabs(contextKey: string): number {

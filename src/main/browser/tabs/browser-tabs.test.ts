@@ -229,6 +229,17 @@ test('an agent that opens another page takes none from the user who works or rea
   expect([used, idle, read].map((tabId) => tabs.get(tabId) !== undefined)).toEqual([true, false, true]);
 });
 
+test('an agent has the same tab after a restart, and another while the user works in that', async () => {
+  const conversation = { projectId: 'shop', threadId: 'checkout' };
+  const { browser, show } = await startTestBrowser();
+  const own = browser.agentTabs.freeTabId(conversation);
+  const { input } = await show(own, url('form'));
+  const restarted = await startTestBrowser(browser.environment.profilesFolder);
+  expect([browser, restarted.browser].map(({ agentTabs }) => agentTabs.freeTabId(conversation))).toEqual([own, own]);
+  input.press('a');
+  expect(browser.agentTabs.freeTabId(conversation)).toMatch(/^browser:agent:.{36}$/);
+});
+
 test('a mark holds on its origin and follows its folder, and a late answer about a page that was left is dropped', async () => {
   const { browser, show } = await startTestBrowser();
   const design = { directory: 'designs/a', origin: 'https://a.example' };
