@@ -1,5 +1,6 @@
 import { errorText } from '../../../lib/error-text.ts';
 import { matchPatternCoversHost } from '../../../lib/extensions/match-patterns.ts';
+import { siteRuleCoversHost } from '../../../lib/extensions/site-rules.ts';
 import type {
   BridgeCommand,
   BridgeNews,
@@ -92,7 +93,7 @@ export class ExtensionRequests {
     ]);
   }
 
-  /** Of this jar, and of the sites that the extension may reach. */
+  /** Of this jar, and of the sites that the extension may reach and the user lets it work on. */
   async #cookies(filter: ExtensionCookieFilter): Promise<ExtensionCookie[]> {
     if (!this.#mayUse('cookies')) throw new Error('The extension has not declared that it reads cookies');
     if (!this.#jar.ids.has(this.#extensionId)) return [];
@@ -101,16 +102,23 @@ export class ExtensionRequests {
       extensionSourceDirectory(configRoot, this.#extensionId),
     );
     const patterns = textsIn(hosts);
+    const { blockedHosts, allowedHosts } = this.#extensions.installed(this.#extensionId);
+    const isWanted = (host: string): boolean =>
+      !blockedHosts.some((rule) => siteRuleCoversHost(rule, host)) &&
+      (allowedHosts.length === 0 ||
+        allowedHosts.some((rule) => siteRuleCoversHost(rule, host) || siteRuleCoversHost(host, rule)));
     const found = await this.#jar.session.cookies.get(filter);
     return found
-      .filter(({ domain, secure }) =>
-        patterns.some(
-          (pattern) =>
-            (secure ? SECURE_PATTERN : WEB_PATTERN).test(pattern) &&
-            matchPatternCoversHost(pattern, domain.replace(/^\./, '')),
-        ),
+      .map((cookie) => ({ cookie, host: cookie.domain.replace(/^\./, '') }))
+      .filter(
+        ({ cookie, host }) =>
+          isWanted(host) &&
+          patterns.some(
+            (pattern) =>
+              (cookie.secure ? SECURE_PATTERN : WEB_PATTERN).test(pattern) && matchPatternCoversHost(pattern, host),
+          ),
       )
-      .map((cookie) => ({ ...cookie, storeId: '0' }));
+      .map(({ cookie }) => ({ ...cookie, storeId: '0' }));
   }
 
   #mayUse(permission: string): boolean {

@@ -69,6 +69,13 @@ test('an extension gets the cookies of the sites that it may reach, if it has de
     { kind: 'extension-page-result', requestId: 2, error: 'No options here' },
     { kind: 'cookies-result', requestId: 1, cookies: [{ name: 'shop.example', storeId: '0' }] },
   ]);
+  // The user may have kept it off a site, or on a part of one, which gets the cookies of the whole.
+  const rules = [{ blockedHosts: ['shop.example'] }, { blockedHosts: [], allowedHosts: ['old.shop.example'] }];
+  for (const rule of rules) {
+    await allowed.extensions.registry.patch(ID, rule);
+    await allowed.requests.answer({ cookies });
+  }
+  expect(allowed.told.slice(3)).toMatchObject([{ cookies: [] }, { cookies: [{ name: 'shop.example' }] }]);
 
   const silent = await setUp({ host_permissions: ['<all_urls>'] });
   await silent.jar.session.cookies.set({ url: 'https://shop.example/', name: 'a', value: 'secret' });
