@@ -1,3 +1,4 @@
+import { untilAborted } from '../../../lib/async/timing.ts';
 import type { McpToolDescriptor, McpUtility, Utility } from '../../../lib/types/utility.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import type { Log } from '../../base/logger.ts';
@@ -92,12 +93,9 @@ export class TurnMcpClients {
       return await this.#following(client, client.callTool(name, input));
     } catch (error) {
       // A token that ran out or grants too little: the next connection renews it, or asks for a sign-in.
-      const challenge = mcpOAuthChallengeHeader(error);
-      if (challenge !== null && utility.kind === 'mcp') {
-        await this.#noteMcpOAuthChallenge(utility, challenge);
-        await client.close().catch(() => {});
-      }
-      if (!client.usable || care?.isLost(error)) this.#dropTransport(utility.id, client);
+      const challenge = utility.kind === 'mcp' ? mcpOAuthChallengeHeader(error) : null;
+      if (challenge !== null) await this.#noteMcpOAuthChallenge(utility, challenge);
+      if (challenge !== null || !client.usable || care?.isLost(error)) this.#dropTransport(utility.id, client);
       throw error;
     }
   }
@@ -210,7 +208,7 @@ export class TurnMcpClients {
     });
   }
 
-  async #noteMcpOAuthChallenge({ id }: McpUtility, challenge: string): Promise<void> {
+  async #noteMcpOAuthChallenge({ id }: Pick<McpUtility, 'id'>, challenge: string): Promise<void> {
     try {
       await this.#services.oauth.noteChallenge(id, challenge);
     } catch (error) {
@@ -236,13 +234,15 @@ export class TurnMcpClients {
     return call;
   }
 
+  /** Calls that still run there go on, until the turn ends. */
   #dropTransport(utilityId: string, client: McpClient): void {
     const open = this.#open.get(utilityId);
     if (open?.client === client) {
       this.#open.delete(utilityId);
       void open.care?.ending();
     }
-    client.close().catch(() => {});
+    const close = (): Promise<void> => client.close().catch(() => {});
+    untilAborted(Promise.resolve(this.#calls.get(client)), this.#closing.signal).then(close, close);
     this.#services.log.dev('MCP connection retired; the next call reconnects', { utilityId });
   }
 }

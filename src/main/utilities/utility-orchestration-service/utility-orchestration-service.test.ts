@@ -1,8 +1,9 @@
 import { once } from 'node:events';
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -264,6 +265,30 @@ test('a change of a utility cuts no call off', async () => {
   expect(await next).toMatchObject({ status: 200 });
   expect(servers()).toHaveLength(2);
   await expect.poll(() => servers().filter(processExists)).toHaveLength(1);
+});
+
+test.each([400, 401])('a call that a server refuses with %i cuts off none that runs beside it', async (status) => {
+  const { turn, registry } = setUp();
+  const long = Promise.withResolvers<void>();
+  const answer = async (request: IncomingMessage, response: ServerResponse) => {
+    const { id, params = {} } = request.method === 'POST' ? JSON.parse(await text(request)) : {};
+    if (params.name === 'long') await long.promise;
+    const challenge = { 'www-authenticate': 'Bearer resource_metadata="https://a.test/m"' };
+    response.writeHead(params.name === 'refused' ? status : 200, { 'mcp-session-id': 's', ...challenge });
+    response.end(JSON.stringify({ id, result: { content: [] } }));
+  };
+  const address = createServer((...call) => void answer(...call)).listen(0, '127.0.0.1');
+  await once(address, 'listening');
+  const config = { transport: 'http', url: `http://127.0.0.1:${(address.address() as AddressInfo).port}/` } as const;
+  const { id } = await registry.create({ kind: 'mcp', name: 'Far', description: '', config });
+  const { init, use } = await turn();
+  await init(id);
+  const running = use(id, 'long');
+  expect(await use(id, 'refused')).toMatchObject({ status: 400 });
+  expect(await use(id, 'next')).toMatchObject({ status: 200 });
+  long.resolve();
+  expect(await running).toMatchObject({ status: 200 });
+  address.close();
 });
 
 test('a server that hangs is given up once its utility is switched off, be it a program or an address', async () => {
