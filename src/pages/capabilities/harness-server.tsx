@@ -104,7 +104,9 @@ export function HarnessServer({ source, owner, onChanged }: Props) {
               <Setting name="Reached by">
                 <Segments
                   label="Reached by"
-                  choices={TRANSPORTS.filter(({ value }) => value !== 'sse' || (format !== 'opencode' && !isToml))}
+                  choices={TRANSPORTS.filter(
+                    ({ value }) => value !== 'sse' || format === 'claude' || format === 'cline',
+                  )}
                   value={transport}
                   onChange={switchTo}
                 />

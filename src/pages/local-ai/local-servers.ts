@@ -205,15 +205,20 @@ class LocalServers {
   /** A cache may be emptied at any time: the model moves to the app's own folder, and the next start loads it there. */
   async #keepModel({ id, modelPath, modelReference, host, port, runtime }: LocalAiServerEntry): Promise<void> {
     const { api } = this.#workspace;
+    const keep = async (path: string) => {
+      await this.#changes.settled(LIST);
+      const now = this.#require(id);
+      // The user may have chosen another model meanwhile.
+      if (now.modelPath === modelPath && now.modelReference === modelReference)
+        await this.change(id, { modelPath: path, modelReference: '' });
+    };
     if (modelReference === '') {
       const path = await api.invoke('localAi:adoptCachedModelPath', modelPath);
-      if (path !== null) await this.change(id, { modelPath: path });
+      if (path !== null) await keep(path);
       return;
     }
     const located = await api.invoke('localAi:locateModel', modelReference, host, port, runtime);
-    if (!located) return;
-    const adopted = await api.invoke('localAi:adoptModel', modelReference, located.path);
-    await this.change(id, { modelPath: adopted ?? located.path, modelReference: '' });
+    if (located) await keep((await api.invoke('localAi:adoptModel', modelReference, located.path)) ?? located.path);
   }
 
   async #save(rows: readonly LocalAiServerEntry[], changed?: LocalAiServerEntry): Promise<void> {

@@ -1,6 +1,6 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, realpath, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
@@ -68,10 +68,11 @@ describe('adopting a model', () => {
     const file = join(await putSnapshot('aaa', ['model.gguf', 'other.gguf']), 'model.gguf');
     const own = join(folder, 'own/owner--name/model.gguf');
     expect(await adoption.adoptLocalAiModel('owner/name:Q4', file)).toBe(own);
-    expect([await realpath(file), await readFile(own, 'utf8')]).toEqual([own, 'model.gguf of aaa']);
+    expect([(await stat(file)).ino, await readFile(own, 'utf8')]).toEqual([(await stat(own)).ino, 'model.gguf of aaa']);
     // Another server of the same model.
     expect(await adoption.adoptLocalAiModel('owner/name:Q4', file)).toBe(own);
     expect(await adoption.adoptCachedModelPath(file)).toBe(own);
+    expect(await readdir(dirname(own))).toEqual(['model.gguf']);
   });
 
   it('takes files out of the cache of llama.cpp', async () => {

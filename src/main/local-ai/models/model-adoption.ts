@@ -1,4 +1,17 @@
-import { copyFile, cp, mkdir, readdir, realpath, rename, rm, rmdir, stat, symlink } from 'node:fs/promises';
+import {
+  constants,
+  copyFile,
+  cp,
+  link,
+  mkdir,
+  readdir,
+  realpath,
+  rename,
+  rm,
+  rmdir,
+  stat,
+  symlink,
+} from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path';
 import { succeeds } from '../../../lib/async/succeeds.ts';
 import { Logger } from '../../base/logger.ts';
@@ -43,8 +56,8 @@ export class ModelAdoption {
       const isFolder = (await stat(source)).isDirectory();
       if (isFolder ? !(await holdsWeights(source)) : PART.test(source)) return null;
       const target = isFolder ? folder : join(folder, basename(source));
-      // A cache may itself be a link to the app's folder.
-      if ((await realpath(source)) === (await realpath(target).catch(() => undefined))) return target;
+      // A cache may itself be a link to the app's folder, and another server may have brought the model here.
+      if (await isSameFile(source, target)) return target;
       await (isFolder ? copyTree(source, target) : copyModelFile(source, target));
       await removeMovedSource(source, target);
       return target;
@@ -59,15 +72,18 @@ export class ModelAdoption {
 async function copyTree(source: string, target: string): Promise<void> {
   await mkdir(dirname(target), { recursive: true });
   await writeWhole(target, async (temporary) => {
-    await cp(source, temporary, { recursive: true, dereference: true, filter: isFileOrFolder });
+    const mode = constants.COPYFILE_FICLONE;
+    await cp(source, temporary, { recursive: true, dereference: true, filter: isFileOrFolder, mode });
     await rm(target, { recursive: true, force: true });
   });
 }
 
+/** On the same disk both names lead to one file: gigabytes needn't be written again. */
 async function copyModelFile(source: string, target: string): Promise<void> {
   if (!(await stat(source)).isFile()) throw new Error('That path is not a model file or folder');
   await mkdir(dirname(target), { recursive: true });
-  await writeWhole(target, (temporary) => copyFile(source, temporary));
+  const file = await realpath(source);
+  await writeWhole(target, (temporary) => link(file, temporary).catch(() => copyFile(file, temporary)));
 }
 
 /** A copy of another size is no reason to lose the original. */
@@ -76,7 +92,8 @@ async function removeMovedSource(source: string, target: string): Promise<void> 
   if (before === 0 || before !== after) return;
   // In the hub's cache a file is a link to what was fetched: that takes the room, and other programs look for it.
   const fetched = await realpath(source);
-  if (basename(dirname(fetched)) === 'blobs') return replaceByLink(fetched, target);
+  if (basename(dirname(fetched)) === 'blobs')
+    return (await isSameFile(fetched, target)) ? undefined : replaceByLink(fetched, target);
   await rm(source, { recursive: true, force: true });
   const snapshots = dirname(source);
   const repository = dirname(snapshots);
@@ -87,10 +104,15 @@ async function removeMovedSource(source: string, target: string): Promise<void> 
 }
 
 async function replaceByLink(path: string, target: string): Promise<void> {
-  const link = `${path}.moved`;
-  await rm(link, { force: true });
-  await symlink(target, link);
-  await rename(link, path);
+  const next = `${path}.moved`;
+  await rm(next, { force: true });
+  await symlink(target, next);
+  await rename(next, path);
+}
+
+async function isSameFile(one: string, other: string): Promise<boolean> {
+  const [first, second] = await Promise.all([one, other].map((path) => stat(path, { bigint: true }).catch(() => null)));
+  return first != null && first.ino === second?.ino && first.dev === second.dev;
 }
 
 async function holdsWeights(folder: string): Promise<boolean> {
