@@ -987,6 +987,16 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.26, 364],
     ['stops', 0.17, 2370],
   ],
+  'a message that is written anew above words that a full disk refused, and the window loaded again': [
+    ['begins a thread', 0.84, 2634],
+    ['sends a message', 0.86, 3650],
+    ['fills the disk for a while', 0.87, 62],
+    ['sends a message', 0.63, 1898],
+    ['writes a message anew', 0.96, 530],
+    ['loads the window again', 0.69, 6],
+    ['comes to rest', 0.9, 500],
+    ['sends a message', 0.02, 3_000],
+  ],
   'a second window of the app, and back': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.06, 1_000],

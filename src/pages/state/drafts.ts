@@ -239,8 +239,12 @@ export class Drafts {
       }
       const rest = entry.draft.get();
       const before = isEmpty(rest) ? rest.before : rest;
-      if (!isThere && draft.replaces) entry.draft.set({ ...draft, ...(before && { before }) });
-      else if (!isThere) entry.draft.set({ ...rest, ...draft, ...joined(draft, rest) });
+      // What a message had left behind may have been found as well.
+      const isHere = [rest, rest.before].some((each) => saysTheSame(each, draft));
+      if (!isThere && !isHere)
+        entry.draft.set(
+          draft.replaces ? { ...draft, ...(before && { before }) } : { ...rest, ...draft, ...joined(draft, rest) },
+        );
       this.settle(threadId, id);
     }
   }
