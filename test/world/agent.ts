@@ -143,6 +143,7 @@ export class PlayedAgent extends ScriptedDriver {
   async deleteSession(_projectPath: string, sessionId: string): Promise<void> {
     this.transcripts.delete(sessionId);
     delete computer.journal.transcripts[sessionId];
+    this.#stopWaiting(sessionId);
   }
 
   override loadMessages(projectPath: string, sessionId: string): Promise<AgentMessage[]> {
@@ -166,8 +167,12 @@ export class PlayedAgent extends ScriptedDriver {
   /** A turn that is stopped waits for nothing any more. */
   override async abort(projectPath: string, sessionId: string): Promise<void> {
     computer.journal.noteStop('done', ({ stop }) => stop === 'asked');
-    for (const id of this.#waiting.keys()) if (sessionOf(id) === sessionId) this.#waiting.delete(id);
+    this.#stopWaiting(sessionId);
     await super.abort(projectPath, sessionId);
+  }
+
+  #stopWaiting(sessionId: string): void {
+    for (const id of this.#waiting.keys()) if (sessionOf(id) === sessionId) this.#waiting.delete(id);
   }
 
   override async replyPermission(path: string, requestId: string, reply: PermissionAnswer): Promise<void> {

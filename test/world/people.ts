@@ -191,9 +191,13 @@ export const DEEDS = {
     const target = { projectId: world.projectId, scopeBucketId: scope.id };
     const into = { ...target, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID };
     const mode = one(['merge-keep', 'merge-move-to-default', 'merge-delete'] as const, another(pick)) ?? 'merge-keep';
-    const threads = world.threads.flatMap(({ id, scopeBucketId }) => (scopeBucketId === scope.id ? id : []));
-    const going = await withHelpers(world, threads);
     const losses = await world.ask('scope:worktree:mergePreflight', target, into, mode);
+    // Also those that have just been moved there.
+    const threads = (await world.ask('thread:list', world.projectId)).filter((each) => each.scopeBucketId === scope.id);
+    const going = await withHelpers(
+      world,
+      threads.map(({ id }) => id),
+    );
     if (mode !== 'merge-keep') agreeTo(world, scope, losses);
     // Should the app end over it, it goes on after the start.
     if (mode === 'merge-delete') computer.journal.forgetThreads(going);
