@@ -1,3 +1,5 @@
+import { matchPatternCoversHost } from './match-patterns.ts';
+
 export const MAX_SITE_HOST_LENGTH = 253;
 const HOST = /^[a-z0-9.-]+$/;
 
@@ -12,7 +14,7 @@ export function siteRuleCoversHost(rule: string, host: string): boolean {
   return host === rule || host.endsWith(`.${rule}`);
 }
 
-interface SiteRules {
+export interface SiteRules {
   readonly blockedHosts: readonly string[];
   readonly allowedHosts: readonly string[];
 }
@@ -24,3 +26,23 @@ export function extensionRunsOnHost({ blockedHosts, allowedHosts }: SiteRules, h
   const covers = (rule: string) => siteRuleCoversHost(rule, name);
   return !blockedHosts.some(covers) && (allowedHosts.length === 0 || allowedHosts.some(covers));
 }
+
+/** Where a script runs, as patterns. */
+interface ScriptSites {
+  readonly matches: readonly string[];
+  readonly excluded: readonly string[];
+}
+
+/** The patterns that keep a script to the sites where the user wants its extension. Without any `matches` left, it runs nowhere. */
+export function sitesUnderRules(
+  { matches, excluded }: ScriptSites,
+  { blockedHosts, allowedHosts }: SiteRules,
+): ScriptSites {
+  const allowed = allowedHosts.filter((host) => matches.some((pattern) => matchPatternCoversHost(pattern, host)));
+  return {
+    matches: allowedHosts.length === 0 ? matches : [...new Set(allowed.flatMap(patternsOf))],
+    excluded: [...new Set([...excluded, ...blockedHosts.flatMap(patternsOf)])],
+  };
+}
+
+const patternsOf = (host: string): string[] => [`*://${host}/*`, `*://*.${host}/*`];

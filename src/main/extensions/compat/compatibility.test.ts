@@ -2,6 +2,8 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { WebSite } from '../../../../test/support/web-site.ts';
+import type { SiteRules } from '../../../lib/extensions/site-rules.ts';
 import type { BridgeCommand, BridgeNews } from '../../../lib/extensions/wire.ts';
 import { findBrowser } from '../../../shell/chromium/browser-program.ts';
 import { BrowserProcess } from '../../../shell/chromium/browser-process.ts';
@@ -10,6 +12,7 @@ import type { DevToolsSession } from '../../../shell/chromium/devtools-connectio
 import { compatibilityCode } from '../compatibility-code.ts';
 import { COMPAT_BRIDGE_PAGE_FILE_NAME } from '../copy/compatibility.ts';
 import { stripInstalledManifestPermissions } from '../copy/manifest.ts';
+import { applySiteRulesToManifest } from '../copy/site-rules.ts';
 import { buildExtensionCopy } from '../installation/build-copy.ts';
 
 const WORKER = `
@@ -36,13 +39,15 @@ const begin = (session: DevToolsSession, expression: string): void => session.te
 interface Extension {
   bridge: DevToolsSession;
   panel: DevToolsSession;
+  /** Opens a page. */
+  show(url: string): Promise<DevToolsSession>;
   worker(): Promise<DevToolsSession>;
   stopWorkers(): Promise<void>;
   tell(command: BridgeCommand): Promise<unknown>;
   news(): Promise<BridgeNews>;
 }
 
-async function startExtension(): Promise<Extension> {
+async function startExtension(own: object = {}, worker = WORKER, rules?: SiteRules): Promise<Extension> {
   const folder = mkdtempSync(join(tmpdir(), 'reroruv-compat-'));
   const source = join(folder, 'source');
   mkdirSync(source);
@@ -58,9 +63,11 @@ async function startExtension(): Promise<Extension> {
       action: {},
       side_panel: { default_path: 'panel.html' },
       background: { service_worker: 'worker.js' },
+      ...own,
     }),
   );
-  writeFileSync(join(source, 'worker.js'), WORKER);
+  writeFileSync(join(source, 'worker.js'), worker);
+  writeFileSync(join(source, 'added.js'), `document.title += ' +'`);
   writeFileSync(join(source, 'panel.html'), '<!doctype html><script src="panel.js"></script>');
   writeFileSync(
     join(source, 'panel.js'),
@@ -69,6 +76,7 @@ async function startExtension(): Promise<Extension> {
   const copy = join(folder, 'copy');
   const request = { destinationDir: copy, crxPath: null, folderPath: source, expectedId: null };
   const { id } = await buildExtensionCopy({ ...request, compatibility: await compatibilityCode() }, () => {});
+  if (rules) await applySiteRulesToManifest(copy, rules);
   await stripInstalledManifestPermissions(copy);
 
   const browser = new BrowserProcess({
@@ -84,6 +92,7 @@ async function startExtension(): Promise<Extension> {
   const send = <Answer>(method: string, params: object): Promise<Answer> =>
     browser.connection.send(method, params, undefined) as Promise<Answer>;
   await send('Extensions.loadUnpacked', { path: copy });
+  const open = (url: string) => send<{ targetId: string }>('Target.createTarget', { url });
   const attachTo = async (targetId: string): Promise<string> =>
     (await send<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true })).sessionId;
   const attach = async (targetId: string): Promise<DevToolsSession> =>
@@ -99,6 +108,7 @@ async function startExtension(): Promise<Extension> {
   });
   return {
     bridge,
+    show: async (url) => attach((await open(url)).targetId),
     panel: await attach(panelId),
     async worker() {
       const { targetInfos } = await send<{ targetInfos: TargetInfo[] }>('Target.getTargets', {});
@@ -197,4 +207,27 @@ test('an extension finds the interfaces that the app answers for, and hears of e
   await stopWorkers();
   await tell({ kind: 'menu-click', info: { menuItemId: 7 }, tab: {} });
   expect(await (await findWorker()).evaluate('JSON.stringify(heard)')).toBe('[["menu",7]]');
+});
+
+test('the scripts that an extension adds while it runs stay off the sites that the user keeps it off', async () => {
+  using site = await WebSite.serve({ '/': '<title>Page</title>' });
+  const manifest = { permissions: ['scripting', 'tabs'], host_permissions: ['<all_urls>'] };
+  const worker = `
+    const added = chrome.scripting.registerContentScripts([{ id: 'a', matches: ['<all_urls>'], js: ['added.js'] }]);
+    const mark = async (host) => {
+      const [{ id }] = (await chrome.tabs.query({})).filter(({ url }) => url.includes(host));
+      return chrome.scripting.executeScript({ target: { tabId: id }, func: () => document.title }).then(([{ result }]) => result, ({ message }) => message);
+    };`;
+  const rules = { blockedHosts: ['localhost'], allowedHosts: [] };
+  const { worker: findWorker, show } = await startExtension(manifest, worker, rules);
+  const running = await findWorker();
+  await running.evaluate('added');
+  const pages = await Promise.all([site.origin, site.otherOrigin].map(show));
+  await expect
+    .poll(() => Promise.all(pages.map((page) => page.evaluate('document.title'))))
+    .toEqual(['Page +', 'Page']);
+  expect([await running.evaluate(`mark('127.0.0.1')`), await running.evaluate(`mark('localhost')`)]).toEqual([
+    'Page +',
+    'The user does not want this extension on that page',
+  ]);
 });

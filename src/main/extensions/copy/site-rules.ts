@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { whenMissing } from '../../../lib/error-code.ts';
-import { matchPatternCoversHost } from '../../../lib/extensions/match-patterns.ts';
-import type { BrowserExtensionRecord } from '../../../lib/types/extension.ts';
+import { SITE_RULES_KEY } from '../../../lib/extensions/compatibility.ts';
+import { sitesUnderRules, type SiteRules } from '../../../lib/extensions/site-rules.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { textsIn } from '../../../lib/wire-readers.ts';
 import { atomicWrite } from '../../base/stored-files.ts';
@@ -10,8 +10,6 @@ import { MANIFEST_FILE, stripUnknownPermissions } from './manifest.ts';
 
 /** The manifest as it was before the first rule. No package may bring one: it would take the place of what was checked. */
 export const ORIGINAL_MANIFEST_FILE = 'tdl-original-manifest.json';
-
-type SiteRules = Pick<BrowserExtensionRecord, 'blockedHosts' | 'allowedHosts'>;
 
 /**
  * Keeps an extension's scripts off the sites where the user does not want it. Its manifest says so to the engine, which
@@ -27,8 +25,14 @@ export async function applySiteRulesToManifest(folder: string, rules: SiteRules)
   const original = kept ?? current;
   if (kept === undefined) await atomicWrite(keptPath, original);
   const manifest: unknown = JSON.parse(original);
-  const filtered = hasRules && isRecord(manifest) ? filterManifestForSiteRules(manifest, rules) : null;
-  const wanted = filtered ? loadable(filtered) : manifest;
+  const { blockedHosts, allowedHosts } = rules;
+  const filtered = hasRules &&
+    isRecord(manifest) && {
+      ...loadable(filterManifestForSiteRules(manifest, rules) ?? manifest),
+      // For the scripts that the extension adds while it runs.
+      [SITE_RULES_KEY]: { blockedHosts, allowedHosts },
+    };
+  const wanted = filtered || manifest;
   // Another box may be loading the copy just now, and must not find more permissions than it is to have.
   const isTrimmed = isRecord(wanted) && stripUnknownPermissions(wanted).length > 0;
   const next = filtered || isTrimmed ? `${JSON.stringify(wanted, null, 2)}\n` : original;
@@ -36,20 +40,15 @@ export async function applySiteRulesToManifest(folder: string, rules: SiteRules)
 }
 
 /** Null when the rules change nothing in it. */
-export function filterManifestForSiteRules(
-  manifest: UnknownRecord,
-  { blockedHosts, allowedHosts }: SiteRules,
-): UnknownRecord | null {
+export function filterManifestForSiteRules(manifest: UnknownRecord, rules: SiteRules): UnknownRecord | null {
   const scripts = manifest['content_scripts'];
   if (!Array.isArray(scripts)) return null;
   const filtered = scripts.map((script: unknown) => {
     if (!isRecord(script)) return script;
-    const [matches, excluded] = [textsIn(script['matches']), textsIn(script['exclude_matches'])];
-    const allowed = allowedHosts.filter((host) => matches.some((pattern) => matchPatternCoversHost(pattern, host)));
-    const nextMatches = allowedHosts.length === 0 ? matches : [...new Set(allowed.flatMap(patternsOf))];
-    const nextExcluded = [...new Set([...excluded, ...blockedHosts.flatMap(patternsOf)])];
-    const isSame = sameTexts(matches, nextMatches) && sameTexts(excluded, nextExcluded);
-    return isSame ? script : { ...script, matches: nextMatches, exclude_matches: nextExcluded };
+    const sites = { matches: textsIn(script['matches']), excluded: textsIn(script['exclude_matches']) };
+    const next = sitesUnderRules(sites, rules);
+    const isSame = sameTexts(sites.matches, next.matches) && sameTexts(sites.excluded, next.excluded);
+    return isSame ? script : { ...script, matches: next.matches, exclude_matches: next.excluded };
   });
   return filtered.every((script, index) => script === scripts[index])
     ? null
@@ -58,14 +57,13 @@ export function filterManifestForSiteRules(
 
 /** The engine refuses an extension for one script that runs nowhere. */
 function loadable(manifest: UnknownRecord): UnknownRecord {
-  const scripts = manifest['content_scripts'] as unknown[];
+  const scripts = manifest['content_scripts'];
+  if (!Array.isArray(scripts)) return manifest;
   return {
     ...manifest,
-    content_scripts: scripts.filter((script) => !isRecord(script) || textsIn(script['matches']).length > 0),
+    content_scripts: scripts.filter((script: unknown) => !isRecord(script) || textsIn(script['matches']).length > 0),
   };
 }
-
-const patternsOf = (host: string): string[] => [`*://${host}/*`, `*://*.${host}/*`];
 
 const sameTexts = (one: readonly string[], other: readonly string[]): boolean =>
   one.length === other.length && one.every((text, index) => text === other[index]);

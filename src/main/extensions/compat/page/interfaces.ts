@@ -27,6 +27,7 @@ interface Runtime extends Namespace {
 
 interface Tabs extends Namespace {
   query(filter: object): Promise<{ id?: number }[]>;
+  get(tabId: number): Promise<{ url?: string }>;
   sendMessage(tabId: number, message: unknown, ...rest: unknown[]): Promise<unknown>;
 }
 

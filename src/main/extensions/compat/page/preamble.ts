@@ -12,6 +12,7 @@ import { supplyNativeMessaging } from './native-messaging.ts';
 import { supplyNotifications } from './notifications.ts';
 import { supplyCookies, supplyPermissions, supplyPrivacy, supplyWebNavigation } from './queries.ts';
 import { supplyRuntime } from './runtime.ts';
+import { supplyScripting } from './scripting.ts';
 import { supplySidePanel } from './side-panel.ts';
 import { supplyWindows } from './windows.ts';
 
@@ -34,6 +35,7 @@ const SUPPLIES: readonly Supply[] = [
   supplyPermissions,
   supplyNativeMessaging,
   supplyRuntime,
+  supplyScripting,
   followDarkReaderCommands,
   supplyAbsentNamespaces,
 ];
