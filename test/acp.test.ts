@@ -140,9 +140,10 @@ describe('the user decides', () => {
     expect(readFileSync(join(home.project, 'sub/notes.txt'), 'utf8')).toBe('Notes');
 
     const other = await agent.driver.createSession(home.project, 'Other');
-    model.script({ run: 'touch refused' }, { text: 'As you wish' });
+    model.script({ tool: 'bash', input: { command: 'touch refused', cwd: 'sub' } }, { text: 'As you wish' });
     await agent.send(other, 'Make another');
     const { permission } = await agent.next('permission.asked');
+    expect(permission.patterns[0]).toBe(`cd ${join(home.project, 'sub')} && touch refused`);
     await agent.driver.replyPermission(home.project, permission.id, 'reject', 'Write a poem instead');
     await agent.next('session.idle');
     expect(await agent.answer(other)).toBe('As you wish');

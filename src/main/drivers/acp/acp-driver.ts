@@ -31,6 +31,7 @@ import type { CliSessionRecord, EstimateModelCost } from '../cli-session.ts';
 import { resolveExecutablePathAsync } from '../../base/executable-path.ts';
 import { buildTitleAttempt, type OneShotOptions, type OneShotOutcome } from '../one-shot-runs.ts';
 import type { DriverStorage } from '../cli-session-store.ts';
+import { callFromProject } from '../permissions/command-place.ts';
 import { ProjectPrograms } from '../project-programs.ts';
 import { SessionDriver } from '../session-driver.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
@@ -41,7 +42,14 @@ import { AcpMcpServers } from './acp-mcp-servers.ts';
 import { ACP_PERMISSION_CANCELLED, AcpPermissionRegistry } from './acp-permission-registry.ts';
 import { AcpProcesses } from './acp-processes.ts';
 import { acpPromptBlocks, acpTurnOutcomeError, NO_PROMPT_CAPABILITIES } from './acp-prompts.ts';
-import { ACP_AUTH_REQUIRED, ACP_METHOD_NOT_FOUND, AcpError, acpRecord, acpString } from './acp-protocol.ts';
+import {
+  ACP_AUTH_REQUIRED,
+  ACP_METHOD_NOT_FOUND,
+  AcpError,
+  acpRecord,
+  acpString,
+  acpToolInput,
+} from './acp-protocol.ts';
 import { type AcpProcess, type AcpSessionBinding, bindAcpSession } from './acp-session-binding.ts';
 import { AcpTurn, type TurnFailure } from './acp-turn.ts';
 
@@ -493,7 +501,9 @@ export class AcpDriver extends SessionDriver {
     const call = acpRecord(request['toolCall']) ?? {};
     const callID = acpString(call['toolCallId']);
     turn?.fold.announce(call);
-    const rawInput = turn && callID ? await turn.inputOfCall(callID, acpRecord(call['rawInput'])) : call['rawInput'];
+    const told = turn && callID ? await turn.inputOfCall(callID, acpRecord(call['rawInput'])) : call['rawInput'];
+    const input = turn && acpToolInput(told);
+    const rawInput = input ? callFromProject(input, turn.projectPath) : told;
     if (turn && !this.#isRunning(turn)) return ACP_PERMISSION_CANCELLED;
     const { request: permission, decision } = this.#permissions.open(
       { ...request, toolCall: { ...call, rawInput } },

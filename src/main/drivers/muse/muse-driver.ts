@@ -89,6 +89,7 @@ export class MuseDriver extends StatelessCliDriver {
       sessionId,
       messageId: `muse:${sessionId}:${museSessionId}`,
       mayPass: isReviewed ? ((await options.judge?.()) ?? judgeAlone(projectPath)) : undefined,
+      projectPath,
       allowance,
       transcript: () => endOfTranscript(session.messages),
     });

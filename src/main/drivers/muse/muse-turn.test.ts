@@ -7,6 +7,7 @@ function start(isReviewed: boolean, allowance?: MuseAllowance) {
     sessionId: 's',
     messageId: 'm',
     mayPass: isReviewed ? judgeAlone('/project') : undefined,
+    projectPath: '/project',
     allowance,
     transcript: () => 'USER: Mend it',
   });
@@ -44,6 +45,15 @@ test.each([
   );
   expect(events.filter(({ type }) => type === 'permission.asked')).toHaveLength(Number(isStopped));
   expect(turn.request !== undefined).toBe(isStopped);
+});
+
+test('a command is shown and allowed with the folder in which it runs', () => {
+  const input = { command: 'echo x > a', cwd: 'data' };
+  const ask = (allowance?: MuseAllowance) => start(true, allowance).propose('t', 'bash', input);
+  const asked = ask().find((event) => event.type === 'permission.asked')?.permission;
+  expect(asked).toMatchObject({ patterns: ['cd /project/data && echo x > a', 'data'] });
+  const { patterns = [] } = asked ?? {};
+  expect(ask({ tool: 'bash', patterns, wasHeldByZado: false })).toMatchObject([{ type: 'message.part.updated' }]);
 });
 
 test('an allowed call is stopped after all when the log shows other arguments; only it stays open', () => {
@@ -86,6 +96,6 @@ test('what comes from both the output and the log counts once', () => {
   ]);
   expect(twice('task.lifecycle.output', { task_id: 't', chunk: 'Late' })).toEqual([]);
   expect(twice('approval.requested', { request })).toMatchObject([
-    { permission: { id: 'a', patterns: ['ls', 'src'] } },
+    { permission: { id: 'a', patterns: ['cd /project/src && ls', 'src'] } },
   ]);
 });

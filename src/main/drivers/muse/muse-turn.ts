@@ -8,6 +8,7 @@ import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { joinResults, RunMessage } from '../headless/run-message.ts';
+import { callFromProject } from '../permissions/command-place.ts';
 import { PermissionPolicy } from '../permissions/permission-policy.ts';
 import { policyRequestOf } from '../permissions/policy-request.ts';
 import { MUSE_HARNESS_ID } from './muse-catalog.ts';
@@ -41,6 +42,8 @@ export interface MuseTurnOptions {
   messageId: string;
   /** Other calls stop the run and are put to the user; nothing where the run may do all it likes. */
   mayPass: ((request: PermissionRequest) => boolean) | undefined;
+  /** Where the calls that are judged are made. */
+  projectPath?: string;
   allowance: MuseAllowance | undefined;
   /** The end of the conversation, for a compaction that comes without a summary. */
   transcript: () => string;
@@ -198,10 +201,8 @@ export class MuseTurn {
   }
 
   #passes({ taskId, tool, input }: MuseToolCall): boolean {
-    const { mayPass, sessionId } = this.#options;
-    const patterns = permissionPatterns(input);
-    const request = { id: `muse-task-${taskId}`, sessionId, permission: tool, patterns, metadata: { tool, input } };
-    return !mayPass || isSubAgentTool(tool) || mayPass(request);
+    const { mayPass } = this.#options;
+    return !mayPass || isSubAgentTool(tool) || mayPass(this.#requestFor(`muse-task-${taskId}`, tool, input));
   }
 
   /** Asked again whenever more is known of the call. */
@@ -209,7 +210,8 @@ export class MuseTurn {
     const { allowance } = this.#options;
     if (allowance?.tool !== tool || (this.#allowedTask ??= taskId) !== taskId) return false;
     const { patterns } = allowance;
-    return patterns.length === 0 || permissionPatterns(input).every((pattern) => patterns.includes(pattern));
+    const asked = this.#requestFor('', tool, input).patterns;
+    return patterns.length === 0 || asked.every((pattern) => patterns.includes(pattern));
   }
 
   #approvalRequest(record: UnknownRecord): CliParseResult {
@@ -231,11 +233,16 @@ export class MuseTurn {
   }
 
   #permission(id: string, tool: string, input: UnknownRecord, wasHeldByZado: boolean): CliParseResult {
-    const { sessionId } = this.#message;
-    const patterns = permissionPatterns(input);
+    const permission = this.#requestFor(id, tool, input);
+    const { sessionId, patterns } = permission;
     this.request = { kind: 'permission', tool, patterns, wasHeldByZado };
-    const permission = { id, sessionId, permission: tool, patterns, metadata: { tool, input } };
     return { events: [{ type: 'permission.asked', sessionId, permission }] };
+  }
+
+  #requestFor(id: string, tool: string, call: UnknownRecord): PermissionRequest {
+    const { sessionId, projectPath } = this.#options;
+    const input = projectPath ? callFromProject(call, projectPath) : call;
+    return { id, sessionId, permission: tool, patterns: permissionPatterns(input), metadata: { tool, input } };
   }
 
   #ask(call: MuseToolCall): CliParseResult {

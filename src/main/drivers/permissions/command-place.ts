@@ -1,6 +1,8 @@
 import { join, relative, resolve } from 'node:path';
 import { posixWord } from '../../../lib/commands/shell-words.ts';
 import { isWindowsPath } from '../../../lib/path-text.ts';
+import type { UnknownRecord } from '../../../lib/validation.ts';
+import { textOf } from '../../../lib/wire-readers.ts';
 import { policyFiles } from './policy-files.ts';
 import { followed } from './protected-paths.ts';
 
@@ -18,4 +20,10 @@ export function fromProject(command: string, folder: string | undefined, project
   // A shell tells where it stands without the links that led there.
   const isInside = !/^\.\.(?:[\\/]|$)/.test(way) && resolve(root, way) !== way;
   return `cd ${posixWord(isInside ? join(projectPath, way) : place)} && ${command}`;
+}
+
+/** The same for the input of a call that names its folder. */
+export function callFromProject(input: UnknownRecord, projectPath: string): UnknownRecord {
+  const command = textOf(input, 'command');
+  return command ? { ...input, command: fromProject(command, textOf(input, 'cwd'), projectPath) } : input;
 }
