@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
@@ -148,6 +157,39 @@ test('a folder that comes back names the footage that was too large to be kept',
   expect((await history.restore(target, cursorId ?? '')).missingFiles).toBeUndefined();
   rmSync(target.absolute, { recursive: true });
   expect((await history.restore(target, cursorId ?? '')).missingFiles).toEqual(['film.mp4']);
+});
+
+test('a folder with more footage than is kept still has a history of its pages', async () => {
+  using studio = await start();
+  const { history, target, write, read, look } = studio;
+  const clips = Array.from({ length: 20 }, (_, index) => join(target.absolute, `clip-${index}.mp4`));
+  write('index.html', 'one');
+  for (const clip of clips) {
+    writeFileSync(clip, '');
+    truncateSync(clip, 15 * 1024 * 1024);
+  }
+  const [first] = (await look()).revisions;
+  write('index.html', 'two');
+  expect((await look()).revisions).toHaveLength(2);
+  await history.restore(target, first?.id ?? '');
+  expect([read('index.html'), clips.every(existsSync)]).toEqual(['one', true]);
+});
+
+test('the state that an agent left outlasts any number of small edits by hand', async () => {
+  using studio = await start();
+  const { history, target, write, look } = studio;
+  write('index.html', "the agent's");
+  const [first] = (await history.state(target, 'agent')).revisions;
+  for (let edit = 0; edit < 210; edit += 1) {
+    write('index.html', `edit ${edit}`);
+    await look();
+  }
+  const { revisions } = await look();
+  expect([revisions.length, revisions[0]?.id]).toEqual([200, first?.id]);
+  // Only among the older half: the last edits can always be taken back one by one.
+  expect(revisions.slice(100).map(({ sequence }) => sequence)).toEqual(
+    Array.from({ length: 100 }, (_, index) => 112 + index),
+  );
 });
 
 test('history follows a moved folder, also onto the name of one that vanished, and outlives one that is away', async () => {

@@ -18,7 +18,8 @@ import { isInside } from '../../base/contained-path.ts';
 import { Logger } from '../../base/logger.ts';
 import type { Database } from '../../database/database.ts';
 import { ProjectRepo } from '../../database/repositories/project-repo.ts';
-import { ChangeTrackingService } from '../../git/change-tracking-service.ts';
+import { ChangeTrackingService, DEFAULT_LIMITS } from '../../git/change-tracking-service.ts';
+import { CheckpointLimitError } from '../../git/checkpoint-errors.ts';
 import { hasSucceeded, runGitProgram } from '../../git/git-runner.ts';
 import { isFolder } from '../roots/work-folders.ts';
 import { DesignHistoryBlobStore } from './design-history-blob-store.ts';
@@ -57,6 +58,8 @@ interface CaptureOptions {
 /** Timelines are read whole, so no folder keeps more. */
 const MAX_REVISIONS = 200;
 const MAX_LABEL = 160;
+/** Pages are smaller, and always kept. */
+const LEAST_FILE_BYTES = 64 * 1024;
 const GIT_TIMEOUT_MS = 10_000;
 const FOLDERS_AT_ONCE = 100;
 /** A folder may lie on another disk, on another branch, or in the wastebasket. */
@@ -232,7 +235,7 @@ export class DesignHistoryService {
     // A killed restore may have left some: they are no change.
     await removeAbandonedWrites(target.absolute, ['**']).catch(() => undefined);
     try {
-      present = known ?? (await this.#tracker(target).snapshot(target.absolute));
+      present = known ?? (await this.#snapshot(target));
     } catch (error) {
       if (step) throw error;
       Logger.dev('A design history capture was skipped:', error);
@@ -296,7 +299,8 @@ export class DesignHistoryService {
   }
 
   async #prune(target: DesignHistoryTarget, cursorId: string): Promise<void> {
-    this.#repo.pruneOldest(target, (await this.#repo.count(target)) - MAX_REVISIONS, cursorId);
+    const surplus = (await this.#repo.count(target)) - MAX_REVISIONS;
+    this.#repo.pruneOldest(target, surplus, MAX_REVISIONS / 2, cursorId);
     try {
       const contents = await this.#repo.contents(target);
       await blobsOf(target).prune(new Set(contents.map(({ hash }) => hash)));
@@ -316,8 +320,7 @@ export class DesignHistoryService {
     if (!wanted) throw new Error('That point in the history is gone.');
     if (!(await isFolder(target.projectPath))) throw new Error('The folder of the project is not there');
     await mkdir(target.absolute, { recursive: true });
-    const tracker = this.#tracker(target);
-    const present = await tracker.snapshot(target.absolute);
+    const present = await this.#snapshot(target);
     if (present.unavailableFiles)
       throw new Error('Nothing was restored, for the present state could not be kept. Is the disk full?');
     const before: CheckpointSnapshot = {
@@ -329,7 +332,7 @@ export class DesignHistoryService {
     const leftOut = new Set([...wanted.skippedFiles, ...(present.skippedFiles ?? [])]);
     const all = path === undefined ? [...Object.keys(before.files), ...Object.keys(present.files)] : [path];
     const paths = new Set(all.filter((each) => !leftOut.has(each)));
-    await tracker.restoreBefore(before, present, paths);
+    await this.#tracker(target).restoreBefore(before, present, paths);
     const filesIn = (state: CheckpointSnapshot, isRestored: boolean) =>
       Object.entries(state.files).filter(([name]) => paths.has(name) === isRestored);
     const files = Object.fromEntries([...filesIn(present, false), ...filesIn(before, true)]);
@@ -424,6 +427,18 @@ export class DesignHistoryService {
     await this.#repo.deleteFolder(at);
     await blobsOf(at).destroy();
     this.#trackers.delete(keyOf(at));
+  }
+
+  /** Where there is too much to be kept, the large files are left out: the pages are what has steps. */
+  async #snapshot(target: DesignHistoryTarget): Promise<CheckpointSnapshot> {
+    for (let maxFileBytes = DEFAULT_LIMITS.maxFileBytes / 4; ; maxFileBytes /= 4) {
+      try {
+        return await this.#tracker(target).snapshot(target.absolute);
+      } catch (error) {
+        if (!(error instanceof CheckpointLimitError) || maxFileBytes < LEAST_FILE_BYTES) throw error;
+        this.#trackers.set(keyOf(target), new ChangeTrackingService(blobsOf(target), { limits: { maxFileBytes } }));
+      }
+    }
   }
 
   #tracker(at: HistoryFolder): ChangeTrackingService {

@@ -187,15 +187,21 @@ export class DesignRevisionRepo {
     });
   }
 
-  /** Deletes the `count` oldest revisions, but never the protected one. */
-  pruneOldest({ projectId, folder }: HistoryFolder, count: number, protectId: string): void {
+  /**
+   * Deletes `count` of the `among` oldest revisions, but never the protected one. The user's unnamed edits go first: there are many
+   * of them, and what an agent left is what one wants back.
+   */
+  pruneOldest({ projectId, folder }: HistoryFolder, count: number, among: number, protectId: string): void {
     if (count <= 0) return;
     this.#database.run(
       `DELETE FROM design_revisions WHERE id IN
-        (SELECT id FROM design_revisions WHERE ${OF_FOLDER} AND id <> ? ORDER BY sequence LIMIT ?)`,
+        (SELECT id FROM
+          (SELECT * FROM design_revisions WHERE ${OF_FOLDER} AND id <> ? ORDER BY sequence LIMIT ?)
+         ORDER BY cause = 'agent' OR label IS NOT NULL, sequence LIMIT ?)`,
       projectId,
       folder,
       protectId,
+      Math.max(count, among),
       count,
     );
   }
