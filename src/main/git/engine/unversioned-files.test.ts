@@ -67,6 +67,8 @@ test('what git has a version of may give way to another', async () => {
   symlinkSync('Read.md', join(repo.path, 'docs'));
   repo.git('clone', '-q', repo.path, at('lib'));
   repo.git('-c', 'protocol.file.allow=always', 'submodule', 'add', '-q', at('lib'));
+  repo.write({ 'b.tmp/c': '1' });
+  repo.git('add', '-f', 'b.tmp');
   repo.commit('Move', { 'Read.md': '2' });
   repo.git('branch', 'new');
   const ways = [
@@ -79,9 +81,9 @@ test('what git has a version of may give way to another', async () => {
     // As on a disk that takes both names for one.
     repo.git('config', 'core.ignorecase', 'true');
     linkSync(join(repo.path, 'READ.md'), join(repo.path, 'Read.md'));
-    repo.write({ 'docs/x.tmp': 'mine' });
-    await expect(way()).rejects.toThrow('in no commit here: docs/x.tmp. Move');
-    repo.write({ 'docs/x.tmp': null });
+    repo.write({ 'docs/x.tmp': 'mine', 'b.tmp': 'mine' });
+    await expect(way()).rejects.toThrow('in no commit here: b.tmp, docs/x.tmp. Move');
+    repo.write({ 'docs/x.tmp': null, 'b.tmp': null });
     await way();
     expect(repo.read('docs')).toBe('2');
     repo.git('config', 'core.ignorecase', 'false');

@@ -32,9 +32,12 @@ export async function assertIgnoredStays(git: GitClient, how: keyof typeof WRITT
   const nameOf = (path: string): string => (hasOneCase ? path.toLowerCase() : path);
   const tracked = new Set((await listOf(git, 'ls-files')).map(nameOf));
   const output = new BuildOutput(git.directory, folderFiles);
-  const places = written.filter((path) => !tracked.has(nameOf(path)));
+  const isFree = (path: string): boolean => !tracked.has(nameOf(path));
+  const brought = new Set(written.filter(isFree));
+  // A file may also stand where a folder is to be.
+  const places = [...brought, ...new Set([...brought].flatMap(foldersAbove)).difference(brought)].filter(isFree);
   const entries = await mapConcurrent(places, LOOKS, (path) => lstat(join(git.directory, path)).catch(() => undefined));
-  const folders = places.filter((_, index) => entries[index]?.isDirectory());
+  const folders = places.filter((path, index) => entries[index]?.isDirectory() && brought.has(path));
   const standing = [
     ...places.filter((_, index) => entries[index]?.isDirectory() === false),
     // Of a folder that gives way to a file, git has all but these.
@@ -96,6 +99,11 @@ async function filesAsIn(git: GitClient, commit: string, files: readonly string[
   const hashes = new Map(there.map((entry) => [entry.slice(entry.indexOf('\t') + 1), entry.split(/[ \t]/)[2]]));
   const own = here.split('\n');
   return new Set(named.filter((path, index) => own[index] === hashes.get(path)));
+}
+
+function foldersAbove(path: string): string[] {
+  const names = path.split('/');
+  return names.slice(1).map((_, index) => names.slice(0, index + 1).join('/'));
 }
 
 async function listOf(git: GitClient, ...[command = '', ...args]: string[]): Promise<string[]> {
