@@ -50,6 +50,9 @@ test('what was typed in the window of an instance that is gone is shown in the n
     await files.flush();
   }
   const next = new KeptTextFiles(own, toasts, [own, live, ended], () => [ended]);
+  // Only a page that reads them shows them.
+  await next.unsavedFilesOf('p');
+  expect(await new KeptTextFiles(ended, toasts).read()).toHaveProperty([`only ${ended}`]);
   const mine = { both: own, [`only ${own}`]: 'Words' };
   expect(await next.read()).toEqual({ ...mine, [`only ${ended}`]: 'Words' });
   expect(await new KeptTextFiles(ended, toasts).read()).toEqual({ both: ended });

@@ -76,19 +76,24 @@ export class KeptTextFiles {
   readonly read = (): Promise<Record<string, string>> =>
     this.#turns.run('', async () => {
       await this.#takeOver();
-      const written = (await readTexts([this.#folder])).map(({ key, text }) => [key, text] as const);
-      const now = new Map<string, string | null>([...written, ...this.#changes]);
-      return Object.fromEntries([...now].flatMap(([key, text]) => (text === null ? [] : [[key, text]])));
+      return this.#known();
     });
 
   /** What would go with a scope, say, whichever instance's window it was typed in. */
   readonly unsavedFilesOf = async (id: string): Promise<string[]> => {
     const elsewhere = await readTexts(this.#everywhere.filter((folder) => folder !== this.#folder));
-    const keys = new Set([...Object.keys(await this.read()), ...elsewhere.map(({ key }) => key)]);
+    const own = await this.#turns.run('', () => this.#known());
+    const keys = new Set([...Object.keys(own), ...elsewhere.map(({ key }) => key)]);
     return unsavedPathsFor(id, [...keys]);
   };
 
   readonly flush = (): Promise<void> => this.#turns.run('', () => this.#write());
+
+  async #known(): Promise<Record<string, string>> {
+    const written = (await readTexts([this.#folder])).map(({ key, text }) => [key, text] as const);
+    const now = new Map<string, string | null>([...written, ...this.#changes]);
+    return Object.fromEntries([...now].flatMap(([key, text]) => (text === null ? [] : [[key, text]])));
+  }
 
   /** Their own windows may never open again. What was typed for the same thing here stays; both have one name for it. */
   async #takeOver(): Promise<void> {
