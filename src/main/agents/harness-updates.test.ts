@@ -84,8 +84,11 @@ describe('installing', () => {
         { id: 'codex', resolvedPath: '/usr/lib/node_modules/@openai/codex/bin/codex' },
         { id: 'cline', status: 'error', resolvedPath: '/opt/Homebrew/cline' },
         { id: 'pi', executionTarget: { kind: 'bundled' } },
+        { id: 'opencode', resolvedPath: '/home/ada/.opencode/bin/opencode' },
       ),
     );
+    // Its own sessions and sign-ins are the user's.
+    expect((await uninstall('opencode')).args.join(' ')).toContain('opencode uninstall --keep-config --keep-data\n');
     await expect(install('codex')).rejects.toThrow('Codex CLI is already installed.');
     await expect(install('muse')).rejects.toThrow('No one-click install is documented for Zado Code');
     await expect(install('none')).rejects.toThrow('Unknown harness: none');

@@ -7,6 +7,13 @@ const INSTALLER = piped('https://opencode.ai/v2/install', 'bash');
 const PACKAGE = npm('@opencode/cli');
 const UNIX: Commands = { native: INSTALLER, npm: PACKAGE, brew: ['brew', 'install', 'anomalyco/tap/opencode-v2'] };
 
+/** The first generation takes the user's sessions, sign-ins and settings along, unless it is told not to. */
+const UNINSTALL = `PATH="$PATH:$HOME/.opencode/bin"
+if opencode uninstall --help 2>&1 | grep -q -e --keep-data
+then opencode uninstall --keep-config --keep-data
+else opencode uninstall
+fi`;
+
 export const agent: AgentRecord = {
   driver: async () => (await import('./installed-driver.ts')).loadOpenCodeDriver(),
   get signIn() {
@@ -19,7 +26,7 @@ export const agent: AgentRecord = {
       // Its two generations go by different names.
       npm: ['npm', 'uninstall', '-g', '@opencode/cli', 'opencode-ai'],
       brew: ['brew', 'uninstall', 'opencode-v2'],
-      native: ['opencode', 'uninstall'],
+      native: ['sh', '-c', UNINSTALL],
     },
   },
   update: {
