@@ -120,7 +120,7 @@ export class ScopeRootResolver {
 }
 
 const BOUND_SCOPE_GONE =
-  'The project or scope that this task works in is gone, so it did not run. Choose where it works on its assistant’s page.';
+  'The project or scope that this task works in is gone, so it did not run. Choose another place on its assistant’s page, and run it from there.';
 
 /** Threads of a scope that was deleted go on in the project's folder, where the board moves them. */
 export function scopeRootProvider(resolver: Pick<ScopeRootResolver, 'resolve'>): ThreadScopeRootProvider {
