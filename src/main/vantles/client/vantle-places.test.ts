@@ -54,6 +54,8 @@ test('Threads of one scope share a checkout, and one with a folder of its own ke
   expect(steps).toEqual(['checkout']);
   const bound = await resolveVantleThreadRoot(service, threadWith({ vantlePath: '/srv/none' }), projects);
   expect(bound.root).toBe('/srv/none');
+  const task = { ...threadWith({}), projectId: 'assistant', boundScope: { projectId: 'p', scopeBucketId: 'default' } };
+  expect((await resolveVantleThreadRoot(service, task, projects)).root).toBe(shared.root);
   const below = await resolveVantleThreadRoot(service, threadWith({ vantlePath: '~/my work' }), projects);
   expect(below.root).toBe(`${machine.home}/my work`);
   expect(await Promise.all([below.root, shared.root].map((root) => hasFolder(service, VANTLE, root)))).toEqual([

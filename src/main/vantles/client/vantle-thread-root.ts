@@ -28,7 +28,7 @@ export interface VantleThreadRoot {
 type Service = Pick<VantleService, 'probe' | 'workspace' | 'clone'>;
 export type PlacedThread = Pick<
   Thread,
-  'id' | 'projectId' | 'scopeBucketId' | 'settings' | 'sessionHarnessId' | 'sessionAccountId'
+  'id' | 'projectId' | 'scopeBucketId' | 'boundScope' | 'settings' | 'sessionHarnessId' | 'sessionAccountId'
 >;
 
 export interface Projects {
@@ -42,7 +42,8 @@ export async function planVantleThreadRoot(
   projects: Projects,
   observed?: Pick<VantleProbe, 'home'>,
 ): Promise<VantleThreadRoot> {
-  const { id, projectId, scopeBucketId } = thread;
+  // An assistant's task may work in a project.
+  const { projectId, scopeBucketId } = thread.boundScope ?? thread;
   const { vantleId, vantlePath } = thread.settings ?? {};
   if (!isRemoteVantleId(vantleId)) throw new Error('This thread has no remote Vantle.');
   const project = await projects.getProject(projectId);
@@ -55,7 +56,7 @@ export async function planVantleThreadRoot(
     ...(localRepository !== undefined && { localRepository }),
   };
   if (vantlePath) return { ...place, root: vantleFolder(home, vantlePath) };
-  const scopeId = usesThreadWorkspaceMount(projectId) ? id : scopeBucketId || DEFAULT_SCOPE_BUCKET_ID;
+  const scopeId = usesThreadWorkspaceMount(projectId) ? thread.id : scopeBucketId || DEFAULT_SCOPE_BUCKET_ID;
   const origin = localRepository === undefined ? undefined : await githubOrigin(localRepository);
   return { ...place, root: vantleScopeRoot(home, projectId, scopeId), ...(origin !== undefined && { origin }) };
 }
