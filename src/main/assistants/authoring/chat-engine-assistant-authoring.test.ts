@@ -171,6 +171,6 @@ test('a run whose result went nowhere says so, until it is delivered', async () 
   writeFileSync(join(folder, 'tell.py'), 'post("https://hooks.slack.com/T0", letters)');
   callsWith('Bash', { command: 'python3 count.py' });
   expect(await go('Count again')).toBe('Not delivered to Slack');
-  callsWith('Bash', { command: 'python3 tell.py --now' });
+  callsWith('Bash', { command: 'umask 077\n./tell.py --now' });
   expect(await go('Tell them')).toBeUndefined();
 });

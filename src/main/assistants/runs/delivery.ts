@@ -56,7 +56,10 @@ export function undelivered(
 
 /** Many agents write a script that delivers, and only call it from then on. */
 export async function isDeliveredByScript(place: Place, messages: Said, folder: string): Promise<boolean> {
-  const called = outwardCalls(messages).flatMap(({ state }) => JSON.stringify(state.input).match(SCRIPT) ?? []);
+  const called = outwardCalls(messages)
+    // A line that begins with the script.
+    .map(({ state }) => JSON.stringify(state.input).replaceAll('\\n', ' '))
+    .flatMap((given) => given.match(SCRIPT) ?? []);
   const scripts = await Promise.all(
     [...new Set(called)].map((script) => readPlainText(resolve(folder, script)).catch(() => '')),
   );
