@@ -30,5 +30,5 @@ export const LOCAL_AI_ANSWERS = {
     engine('mlx', '', '', 'MLX runs on Macs with Apple silicon only.'),
   ],
   'localAi:readLog': () => ({ source: 'file' as const, lines: [], path: '/tmp/server.log' }),
-  'localAi:probe': () => ({ ready: false, models: [], error: 'The server is not answering yet' }),
+  'localAi:probe': () => ({ ready: false, isTaken: false, models: [], error: 'The server is not answering yet' }),
 };

@@ -22,6 +22,8 @@ export interface LocalAiRuntimeInfo {
 export interface LocalAiProbeResult {
   /** It answers requests; a server that still loads its model does not. */
   ready: boolean;
+  /** Something holds the port, be it another program. */
+  isTaken: boolean;
   models: string[];
   /** Empty when ready. */
   error: string;

@@ -22,7 +22,7 @@ function serversWith(rows: readonly object[], answers: Record<string, (...args: 
 
 test('a new server gets a port at which none answers yet', async () => {
   const servers = serversWith([{ port: 8080 }], {
-    'localAi:probe': (_host, port) => ({ ready: port === 8081, models: [], error: '' }),
+    'localAi:probe': (_host, port) => ({ ready: false, isTaken: port === 8081, models: [], error: '' }),
   });
   expect(await servers.add(ROW)).toMatchObject({ port: 8082 });
 });

@@ -92,9 +92,9 @@ class LocalServers {
   add(row: Omit<LocalAiServerEntry, 'id' | 'port'>): Promise<LocalAiServerEntry> {
     return this.#changes.run(LIST, async () => {
       const taken = new Set(this.rows.map(({ port }) => port));
-      // A server of the user's own would pass for this one, and be stopped in its place.
+      // A server of the user's own would pass for this one, and be stopped in its place. Beside any other program it can't begin.
       const isTaken = async (port: number) =>
-        taken.has(port) || (await this.#workspace.api.invoke('localAi:probe', row.host, port, row.runtime)).ready;
+        taken.has(port) || (await this.#workspace.api.invoke('localAi:probe', row.host, port, row.runtime)).isTaken;
       let port = FIRST_PORT;
       while (isLlamaCppPortValid(port + 1) && (await isTaken(port))) port += 1;
       const added = { ...row, id: crypto.randomUUID(), port };

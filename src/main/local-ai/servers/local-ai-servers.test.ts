@@ -33,6 +33,7 @@ it('asks a server of the user for its models, and ends only a server', async () 
   const baseUrl = `http://127.0.0.1:${port}`;
   expect(await probeLocalAiServer(baseUrl, port, 'llama.cpp')).toEqual({
     ready: true,
+    isTaken: true,
     models: ['My-model.gguf'],
     error: '',
   });
@@ -45,6 +46,7 @@ it('asks a server of the user for its models, and ends only a server', async () 
   await expect.poll(() => child.signalCode ?? child.exitCode, { timeout: 10_000 }).not.toBeNull();
   expect(await probeLocalAiServer(baseUrl, port, 'llama.cpp')).toMatchObject({
     ready: false,
+    isTaken: false,
     error: 'The server is not answering yet',
   });
 
@@ -53,6 +55,7 @@ it('asks a server of the user for its models, and ends only a server', async () 
   const taken = (other.address() as AddressInfo).port;
   expect(await stopLocalAiServer(taken, 'llama.cpp')).toBe(false);
   expect(await probeLocalAiServer(`http://127.0.0.1:${taken}`, taken, 'mlx')).toMatchObject({
+    isTaken: true,
     error: 'The model is still loading',
   });
   other.close();

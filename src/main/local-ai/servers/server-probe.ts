@@ -16,18 +16,18 @@ export async function probeLocalAiServer(
   if (runtime === 'mlx') return probeMlxServer(baseUrl, port);
   const answer = await getJson(`${baseUrl}/v1/models`, PROBE_TIMEOUT_MS);
   if (answer.kind === 'silent') return notReady('The server is not answering yet');
-  if (answer.kind === 'refused') return notReady(`The server answered ${answer.status}`);
-  if (answer.kind === 'garbled') return notReady('The server answered with invalid JSON');
-  return { ready: true, models: readModelIds(answer.body), error: '' };
+  if (answer.kind === 'refused') return notReady(`The server answered ${answer.status}`, true);
+  if (answer.kind === 'garbled') return notReady('The server answered with invalid JSON', true);
+  return { ready: true, isTaken: true, models: readModelIds(answer.body), error: '' };
 }
 
 /** It lists every model of the hub cache, whether it serves it or not, so its command line tells which one it has. */
 async function probeMlxServer(baseUrl: string, port: number): Promise<LocalAiProbeResult> {
   const answer = await getJson(`${baseUrl}/health`, PROBE_TIMEOUT_MS);
   if (answer.kind === 'silent') return notReady('The server is not answering yet');
-  if (answer.kind === 'refused') return notReady('The model is still loading');
+  if (answer.kind === 'refused') return notReady('The model is still loading', true);
   const models = (await enginesOnPort(port, 'mlx')).flatMap(({ command }) => modelOf(command) ?? []);
-  return { ready: true, models, error: '' };
+  return { ready: true, isTaken: true, models, error: '' };
 }
 
 function modelOf(command: string): string | undefined {
@@ -42,6 +42,6 @@ export function readModelIds(body: unknown): string[] {
   return [...new Set(ids.map(llamaCppAddressableModelId))];
 }
 
-export function notReady(error: string): LocalAiProbeResult {
-  return { ready: false, models: [], error };
+export function notReady(error: string, isTaken = false): LocalAiProbeResult {
+  return { ready: false, isTaken, models: [], error };
 }
