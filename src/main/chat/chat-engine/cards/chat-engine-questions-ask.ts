@@ -187,9 +187,11 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
   }
 
   /** What was begun on a card that closes without an answer joins what stands in the composer. Never rejects. */
-  async keepBegun({ request: { projectId, threadId, questions, answers } }: PendingQuestion): Promise<void> {
+  async keepBegun({ request }: PendingQuestion): Promise<void> {
+    const { projectId, threadId, sessionId, questions, answers } = request;
     const text = begunInWords(questions, answers);
-    if (!text) return;
+    // A side chat leaves no trace in its thread.
+    if (!text || sideChatOf(this.host, sessionId)) return;
     // As the words of another window do.
     await this.host.threadManager
       .setDraftState(projectId, threadId, true, JSON.stringify({ text, files: [] }), { known: '' })

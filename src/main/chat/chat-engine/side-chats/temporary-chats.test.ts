@@ -205,10 +205,12 @@ test("a question of a side chat is the side chat's alone, and goes with its turn
   expect(announced).toEqual([]);
 
   const stopped = expect(ask('Again')).rejects.toThrow('stopped by user');
-  await card();
+  await questions.updateQuestion(TEST_PROJECT, 't', await card(), 0, ['Perhaps']);
   await chats.abortTemporaryChat(TEST_PROJECT, 't', 'side');
   await stopped;
   await card(0);
+  await engine.threadManager.flushDraftWrites();
+  expect(engine.threadManager.findThread('t')?.draftJson).toBeUndefined();
 });
 
 test('a side chat becomes a thread of its own', async () => {
