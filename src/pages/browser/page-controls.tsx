@@ -87,7 +87,7 @@ function Address({ row, addressWanted, onGo }: PageControlsProps) {
     }
   };
   return (
-    <form className="field address" onSubmit={submit}>
+    <form className="field address" data-typed={typed !== null || undefined} onSubmit={submit}>
       <Padlock row={row}>
         <Sign className="i" />
       </Padlock>

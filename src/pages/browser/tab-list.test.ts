@@ -34,3 +34,18 @@ test('a browser that agents have filled over the days has room for a new tab, an
   const own = listOf('browser:own', ...ids('tab'));
   expect([own.list.open({ ...HOME, url: 'https://new.test/' }), own.fail.mock.calls.length]).toEqual([undefined, 1]);
 });
+
+test('a page that an agent shows waits behind the tab for which an address is being typed', () => {
+  const { list } = listOf('browser:own');
+  list.activate('browser:own');
+  let isTyping = true;
+  vi.stubGlobal('document', { activeElement: { matches: (what: string) => isTyping && what.includes('.address') } });
+  const shown = [true, false].map((typing, at) => {
+    isTyping = typing;
+    const requestedTabId = `browser:agent:${at}`;
+    list.adopt('https://new.test/', { ...HOME, requestedTabId, reveal: true, boxId: null });
+    return list.front('shop')?.tabId;
+  });
+  vi.unstubAllGlobals();
+  expect(shown).toEqual(['browser:own', 'browser:agent:1']);
+});

@@ -109,7 +109,9 @@ export class TabList {
     const besideId = reveal ? sourceTabId : this.#lastFrom(sourceTabId);
     if (!this.find(tabId) && !this.open({ ...owner, tabId, url, groupId }, { besideId, activates: false }))
       return void this.#endPages([tabId], 'closed');
-    if (reveal || !this.find(this.now.active[owner.projectId])) this.activate(tabId);
+    // An address that is being typed would go on in the tab that comes.
+    const isTyping = document.activeElement?.matches('.address[data-typed] input');
+    if ((reveal && !isTyping) || !this.find(this.now.active[owner.projectId])) this.activate(tabId);
     this.#followStates();
   }
 
