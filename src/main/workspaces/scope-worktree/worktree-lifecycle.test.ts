@@ -187,6 +187,24 @@ test('a scope goes with its checkout and, if wanted, its branch; its threads are
   expect([one, two].map((each) => rootOf(each.target)?.kind)).toEqual(['project', 'project']);
 });
 
+test('a merge replaces no ignored file, also where the project is a folder of its repository', async () => {
+  await using fixture = await worktreeFixture();
+  const { repo, git, commit, service, create, project } = fixture;
+  project.path = join(repo, 'app');
+  mkdirSync(project.path);
+  commit(repo, '.gitignore', '.env');
+  const { target, path } = await create('Keys');
+  mkdirSync(join(path, 'app'));
+  writeFileSync(join(path, 'app/.env'), 'theirs');
+  git(path, 'add', '-f', 'app/.env');
+  git(path, 'commit', '-qm', 'By accident');
+  writeFileSync(join(project.path, '.env'), 'mine');
+  const request = [target, { projectId: 'p', scopeBucketId: 'default' }, 'merge-keep'] as const;
+  const { confirmationId } = await service.mergePreflight(...request);
+  await expect(service.confirmMerge(...request, confirmationId)).rejects.toThrow('in no commit here: app/.env');
+  expect(readFileSync(join(project.path, '.env'), 'utf8')).toBe('mine');
+});
+
 test('a scope is merged into the project or another scope, and conflicts remove nothing', async () => {
   const threads: string[] = [];
   let work: Work[] = [SERVER, { kind: 'agent', name: 'Busy', endsWith: 'app' }];

@@ -11,7 +11,7 @@ import {
 } from '../../../lib/types/scope-worktree.ts';
 import { placeRefusal } from '../../../lib/workspace/work-words.ts';
 import { getScopeRootPath } from '../../base/config-root.ts';
-import { GitClient } from '../../git/engine/git-client.ts';
+import { checkoutClient } from '../../git/engine/git-service-core.ts';
 import { assertIgnoredStays } from '../../git/engine/unversioned-files.ts';
 import { withNote } from './interrupted-work.ts';
 import { LONG_GIT_TIMEOUT_MS, readCommit, refOf, runGit, runGitChecked } from './worktree-git.ts';
@@ -215,7 +215,7 @@ async function mergeBranch(options: GitOptions, branch: string): Promise<string[
     throw new Error(
       'The merge into the target scope could not start: another merge is in progress there. Finish or abort it first.',
     );
-  await assertIgnoredStays(new GitClient(folder), 'merge', branch);
+  await assertIgnoredStays(await checkoutClient(folder), 'merge', branch);
   try {
     await runGitChecked(['merge', '--no-edit', branch], { ...options, timeoutMs: LONG_GIT_TIMEOUT_MS });
     return [];
