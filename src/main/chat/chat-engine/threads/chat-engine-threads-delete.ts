@@ -120,8 +120,8 @@ export class ChatEngineThreadsDelete extends EngineUnit {
       const before = new Set(messages.map(({ id }) => id));
       const since = async () =>
         (await threadManager.loadMessageRecords(projectId, threadId)).filter(({ id }) => !before.has(id));
-      // What was written for the next turn meanwhile is still to be sent, and what comes while this waits for room stays.
-      const refused = new Set((await since()).flatMap(({ id, unread }) => (unread === 'turn' ? [] : id)));
+      // What else was said meanwhile stays, and so does what comes while this waits for room.
+      const refused = new Set(saidWith(await since(), userMessageId).map(({ id }) => id));
       await storeOnceThereIsRoom(this.host, failed?.sessionId ?? '', async () => {
         const others = (await since()).filter(({ id }) => !refused.has(id));
         await threadManager.saveMessages(projectId, threadId, [...messages, ...others]);
@@ -280,6 +280,14 @@ function takesLastTurn(messages: readonly AgentMessage[], kept: readonly AgentMe
     ({ role, visibility, unread }) => role === 'user' && visibility !== 'hidden' && !unread,
   );
   return question !== undefined && !kept.includes(question);
+}
+
+/** The user's message and what follows it, up to the next one that is said to the agent. */
+function saidWith(messages: readonly AgentMessage[], userMessageId: string): readonly AgentMessage[] {
+  const from = messages.findIndex(({ id }) => id === userMessageId);
+  if (from === -1) return [];
+  const next = messages.findIndex(({ role }, at) => at > from && role === 'user');
+  return messages.slice(from, next === -1 ? undefined : next);
 }
 
 /** Some harnesses name their messages with a colon. */

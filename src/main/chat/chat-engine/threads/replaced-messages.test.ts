@@ -59,6 +59,26 @@ test('a message takes the place of another once it is taken; refused, it leaves 
   expect(await said()).toEqual(['How, in short?', 'Done.']);
 });
 
+test('a refused message takes nothing along that was sent meanwhile', async () => {
+  const driver = new ScriptedDriver({ holdsTurns: true });
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  const { settings = {} } = await running.createThread('thread');
+  const ids = [TEST_PROJECT, 'thread'] as const;
+  const send = (text: string, userMessageId: string) => engine.sendPrompt(...ids, settings, text, { userMessageId });
+  const status = async () => (await engine.threadManager.getThread(...ids))?.status;
+  driver.play(answer('Use a queue.'), (turn) => turn.accept());
+  await send('How?', 'question');
+  await expect.poll(status).toBe('completed');
+  const again = engine.units['threads-delete'].replaceFrom(...ids, 'question', 'again', async () => {
+    await send('And test it.', 'other');
+    throw new Error('Claude Code is not signed in.');
+  });
+  await expect(again).rejects.toThrow('not signed in');
+  const left = await engine.threadManager.loadMessageRecords(...ids);
+  expect(left.map(({ id, role }) => (role === 'user' ? id : role))).toEqual(['question', 'assistant', 'other']);
+});
+
 test('what a message was to take the place of is back as soon as a full disk has room for it', async () => {
   const driver = new ScriptedDriver();
   await using running = await testEngine([driver]);
