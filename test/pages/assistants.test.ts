@@ -90,6 +90,9 @@ test('an assistant gets tasks, runs them, makes up for a missed one and goes bac
     for (const { id, assistantId } of standIn.world.threads)
       if (assistantId === 'watch') standIn.changeThread(id, { boundScope });
   });
+  const gone = { projectId: 'gone', scopeBucketId: 'default' };
+  await page.evaluate((boundScope) => standIn.changeThread('upgrades', { boundScope }), gone);
+  await main.getByText('in a project that is archived or gone').waitFor();
   await page.getByRole('tab', { name: 'Reports' }).click();
   await main.getByRole('heading', { name: 'One advisory needs an upgrade' }).waitFor();
 

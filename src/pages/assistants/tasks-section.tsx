@@ -125,7 +125,10 @@ function Task({
         <span className={isRegularTask ? 'cut strong' : 'cut'}>{task.title}</span>
       </button>
       <span className="fact">
-        {[project && `in ${project.name}`, isOnClock ? 'on schedule' : isRegularTask ? '' : 'only by hand']
+        {[
+          task.boundScope && `in ${project?.name ?? 'a project that is archived or gone'}`,
+          isOnClock ? 'on schedule' : isRegularTask ? '' : 'only by hand',
+        ]
           .filter(Boolean)
           .join(', ')}
       </span>
