@@ -73,6 +73,11 @@ test('a value that names others holds them', () => {
   });
 });
 
+test('values that name each other again and again stay small enough to start a program with', () => {
+  const values = Object.fromEntries(Array.from({ length: 60 }, (_, at) => [`V${at}`, `$V${at + 1}$V${at + 1}`]));
+  expect(filledIn({ ...values, V60: 'x' })['V0']?.length).toBeLessThan(1_000_000);
+});
+
 test('files apply from the project down to the folder', () => {
   const files = ['apps/web/src', 'apps/webby', 'apps/api', 'apps', '', 'apps/web'].flatMap((group) => [
     { group, fileName: '.env.local' },

@@ -78,15 +78,24 @@ export function envAssignment(name: string, value: string): string | undefined {
 /** What a value may name another by: `$NAME`, `${NAME}`, or `${NAME:-what stands in for it}`. */
 const NAMED = /(?<!\\)\$(?:\{(\w+)(?::?-([^{}]*))?\}|(\w+))/g;
 
+/** No program could be started with more in one value. */
+const LONGEST_FILLED = 100_000;
+
 /** With the values that others name put into them: programs do that with what they read, not with what they are given. */
 export function filledIn(values: Readonly<Record<string, string>>): Record<string, string> {
-  const fill = (text: string, within: readonly string[]): string =>
-    text.replace(NAMED, (whole: string, braced?: string, otherwise?: string, bare?: string) => {
-      const name = braced ?? bare ?? '';
-      const value = Object.hasOwn(values, name) && !within.includes(name) ? values[name] : undefined;
-      return value === undefined ? (otherwise ?? whole) : fill(value, [...within, name]);
-    });
-  return Object.fromEntries(Object.entries(values).map(([name, value]) => [name, fill(value, [name])]));
+  const fillWhole = (own: string, first: string): string => {
+    let room = LONGEST_FILLED;
+    const fill = (text: string, within: readonly string[]): string =>
+      text.replace(NAMED, (whole: string, braced?: string, otherwise?: string, bare?: string) => {
+        const name = braced ?? bare ?? '';
+        const value = Object.hasOwn(values, name) && !within.includes(name) ? values[name] : undefined;
+        if (value === undefined) return otherwise ?? whole;
+        room -= value.length + 1;
+        return room < 0 ? whole : fill(value, [...within, name]);
+      });
+    return fill(own, [first]);
+  };
+  return Object.fromEntries(Object.entries(values).map(([name, value]) => [name, fillWhole(value, name)]));
 }
 
 export function projectEnvReference(secretRef: string): string {
