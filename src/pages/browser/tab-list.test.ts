@@ -40,12 +40,17 @@ test('a page that an agent shows waits behind the tab for which an address is be
   list.activate('browser:own');
   let isTyping = true;
   vi.stubGlobal('document', { activeElement: { matches: (what: string) => isTyping && what.includes('.address') } });
-  const shown = [true, false].map((typing, at) => {
+  // What was typed stays there while the reader goes on in the page, and opens a link of it.
+  const tabs = [
+    ['browser:agent:0', true],
+    ['browser:link', true],
+    ['browser:agent:1', false],
+  ] as const;
+  const shown = tabs.map(([requestedTabId, typing]) => {
     isTyping = typing;
-    const requestedTabId = `browser:agent:${at}`;
     list.adopt('https://new.test/', { ...HOME, requestedTabId, reveal: true, boxId: null });
     return list.front('shop')?.tabId;
   });
   vi.unstubAllGlobals();
-  expect(shown).toEqual(['browser:own', 'browser:agent:1']);
+  expect(shown).toEqual(['browser:own', 'browser:link', 'browser:agent:1']);
 });

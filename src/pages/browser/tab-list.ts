@@ -111,7 +111,8 @@ export class TabList {
       return void this.#endPages([tabId], 'closed');
     // An address that is being typed would go on in the tab that comes.
     const isTyping = document.activeElement?.matches('.address[data-typed] input');
-    if ((reveal && !isTyping) || !this.find(this.now.active[owner.projectId])) this.activate(tabId);
+    const waits = isTyping && tabId.startsWith(AGENT_TAB_PREFIX);
+    if ((reveal && !waits) || !this.find(this.now.active[owner.projectId])) this.activate(tabId);
     this.#followStates();
   }
 
