@@ -120,7 +120,7 @@ function Uninstall({ id, name, work }: { id: string; name: string; work: Work })
   const ask = () =>
     asked.set({
       title: `Remove ${name}?`,
-      text: 'Its skills and servers go with it, and so do their credentials.',
+      text: 'Its skills and servers go with it, with any changes that you made to them, and so do their credentials.',
       confirm: 'Remove',
       run: () => void work.run(`Removing ${name}`, () => api.invoke('plugins:uninstall', id)),
     });
