@@ -110,7 +110,12 @@ test('the user puts things away, clears what is stale and sends a report', async
     writeFileSync(path, 'x');
     utimesSync(path, new Date(0), new Date(0));
   }
-  await using app = await RunningApp.start(home, { dialogAnswers: [report] });
+  // When a file came can't be set back.
+  const aMonthLater = 'data:text/javascript,const{now}=Date;Date.now=()=>now()+30*864e5';
+  await using app = await RunningApp.start(home, {
+    dialogAnswers: [report],
+    environment: { NODE_OPTIONS: `--import=${aMonthLater}` },
+  });
   const { page } = app;
   const projectId = await page.evaluate(
     async (path) => (await api.invoke('project:create', { name: 'Ledger', path })).id,
@@ -120,7 +125,8 @@ test('the user puts things away, clears what is stale and sends a report', async
   expect(await page.evaluate(() => api.invoke('tdlCleanup:run'))).toMatchObject({ started: true });
   await expect
     .poll(() => page.evaluate(async () => (await api.invoke('tdlCleanup:state')).lastRun))
-    .toMatchObject({ phase: 'completed', entriesRemoved: 1 });
+    // With the folder that it leaves empty.
+    .toMatchObject({ phase: 'completed', entriesRemoved: 2 });
   expect([existsSync(stale), existsSync(result)]).toEqual([false, true]);
 
   const action = await page.evaluate(

@@ -1,3 +1,4 @@
+import type { Stats } from 'node:fs';
 import { lstat, readdir, rmdir, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -12,7 +13,7 @@ export type Removal = Omit<TdlCleanupRemoval, 'target'>;
 export interface SweepOptions {
   /** Its content is swept; the folder itself always stays. */
   scratchRoot: string;
-  /** What was modified after this moment stays. */
+  /** What was modified, or has arrived, after this moment stays. */
   cutoff: number;
   /** Told by its path below the root, with `/`. */
   isProtected(path: string, isFolder: boolean): boolean;
@@ -64,13 +65,13 @@ export async function sweepScratchFolder({
     const stats = await lstat(absolute).catch(() => undefined);
     if (!stats || isProtected(path, stats.isDirectory())) return stays;
     if (!stats.isDirectory()) {
-      const isGone = stats.mtimeMs < cutoff && (await succeeds(unlink(absolute)));
+      const isGone = lastTouched(stats) < cutoff && (await succeeds(unlink(absolute)));
       return isGone ? { removals: [{ path, kind: 'file', entries: 1, bytes: stats.size }], isEmpty: true } : stays;
     }
     if (path === '.git' || path.endsWith('/.git') || depth > MAX_DEPTH) return stays;
     // Removing what is in it makes the folder look new, so its age was read before.
     const content = await prune(path, depth);
-    const isGone = content.isEmpty && stats.mtimeMs < cutoff && !isStopped() && (await succeeds(rmdir(absolute)));
+    const isGone = content.isEmpty && lastTouched(stats) < cutoff && !isStopped() && (await succeeds(rmdir(absolute)));
     if (!isGone) return { removals: content.removals, isEmpty: false };
     const sum = (count: (removal: Removal) => number) =>
       content.removals.reduce((total, removal) => total + count(removal), 0);
@@ -82,3 +83,6 @@ export async function sweepScratchFolder({
     };
   }
 }
+
+/** What is unpacked, or copied with its times, is as old as the original. Only the second time tells when it came. */
+const lastTouched = ({ mtimeMs, ctimeMs }: Stats): number => Math.max(mtimeMs, ctimeMs);

@@ -9,6 +9,8 @@ import { testDatabase } from '../database/test-database.ts';
 import { type TdlCleanupDependencies, TdlCleanupService } from './tdl-cleanup-service.ts';
 
 const DAY = 86_400_000;
+/** When a file came can't be set back, so the sweep looks at it from a later day. */
+const later = () => Date.now() + 365 * DAY;
 const bucket = (id: string): ScopeBucket => ({
   id,
   name: id,
@@ -25,7 +27,7 @@ async function fixture(scopes = ['default', 'side'], change: Partial<TdlCleanupD
     const file = join(folder, path);
     mkdirSync(dirname(file), { recursive: true });
     writeFileSync(file, 'xx');
-    const old = new Date(Date.now() - ageDays * DAY);
+    const old = new Date((change.now ?? later)() - ageDays * DAY);
     // Folders too, up to the scratch folder.
     for (let each = file; !each.endsWith('.tdl') && each !== folder; each = dirname(each)) utimesSync(each, old, old);
   };
@@ -57,6 +59,7 @@ async function fixture(scopes = ['default', 'side'], change: Partial<TdlCleanupD
     onProgress: (each) => progress.push(each),
     onStateChanged: () => undefined,
     log: { dev: () => {}, info: () => {}, error: () => {} },
+    now: later,
     ...change,
   });
   const run = async () => {
@@ -136,6 +139,13 @@ it('removes what nobody touched for the retention time, of the ticked kinds alon
     phase: 'completed',
     removed: expect.arrayContaining([{ target: 'Garden', path: 'tmp/old', kind: 'directory', entries: 4, bytes: 4 }]),
   });
+});
+
+it('leaves what was unpacked lately, however old it was elsewhere', async () => {
+  using test = await fixture(['default'], { now: Date.now });
+  test.put('project/.tdl/tmp/unpacked/data.csv', 99);
+  expect((await test.run()).last).toMatchObject({ phase: 'completed', entriesRemoved: 0 });
+  expect(test.has('project/.tdl/tmp/unpacked/data.csv')).toBe(true);
 });
 
 it('takes no design or video while they are excluded, in a former save folder either', async () => {
