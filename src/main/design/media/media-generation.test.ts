@@ -13,6 +13,7 @@ import { requireToken } from './start-media.ts';
 const FILE = 'https://delivery.example/out/picture.png';
 /** The connection is lost. */
 const NO_ANSWER = {};
+const OVERLOADED = {};
 const root = mkdtempSync(join(tmpdir(), 'generation-'));
 const context = { projectId: 'shop', threadId: 'landing' };
 const asked: { method: string; path: string; token: string; body: unknown }[] = [];
@@ -33,7 +34,9 @@ async function respond(request: IncomingMessage, response: ServerResponse): Prom
   });
   const answer = answers.shift() ?? { status: 'succeeded', output: FILE };
   if (answer === NO_ANSWER) return void response.destroy();
-  response.writeHead('detail' in answer ? 422 : 200, { 'content-type': 'application/json' });
+  response.writeHead(answer === OVERLOADED ? 503 : 'detail' in answer ? 422 : 200, {
+    'content-type': 'application/json',
+  });
   response.end(JSON.stringify(answer));
 }
 
@@ -90,6 +93,7 @@ test('a picture is made by the model of the user, and lies beside the work it is
   answers = [
     { id: 'r1', status: 'starting' },
     NO_ANSWER,
+    OVERLOADED,
     { status: 'processing' },
     { status: 'succeeded', output: ['', { url: FILE }] },
   ];
@@ -103,6 +107,7 @@ test('a picture is made by the model of the user, and lies beside the work it is
   expect(readFileSync(join(root, 'video/acme-paint.png'), 'utf8')).toBe('pixels');
   expect(asked.map(({ method, path }) => `${method} ${path}`)).toEqual([
     'POST /v1/models/acme/paint/predictions',
+    'GET /v1/predictions/r1',
     'GET /v1/predictions/r1',
     'GET /v1/predictions/r1',
     'GET /v1/predictions/r1',

@@ -8,6 +8,8 @@ import { Logger } from '../../base/logger.ts';
 export const MEDIA_GENERATION_POLL_MS = 2_000;
 const MEDIA_GENERATION_REQUEST_TIMEOUT_MS = 30_000;
 const MAX_ERROR_LENGTH = 400;
+const TOO_MANY_REQUESTS = 429;
+const SERVER_FAULT = 500;
 const TERMINAL_STATUSES = new Set(['succeeded', 'failed', 'canceled']);
 
 export interface MediaGenerationCall {
@@ -87,8 +89,11 @@ export class ReplicateProvider implements MediaProviderClient {
         throw new Error(`Replicate did not finish within ${Math.round(timeoutMs / 60_000)} minutes${runMark(id)}`);
       await sleep(this.#pollMs, undefined, { ref: false });
       const response = await this.#send(statusUrl, { method: 'GET' }).catch(() => undefined);
-      // The run goes on, and is paid for, while the provider is out of reach.
-      if (!response) continue;
+      // The run goes on, and is paid for, while the provider is out of reach or has too much to do.
+      if (!response || response.status === TOO_MANY_REQUESTS || response.status >= SERVER_FAULT) {
+        await response?.body?.cancel().catch(() => undefined);
+        continue;
+      }
       if (!response.ok)
         throw new Error(
           `Replicate could not report the run: HTTP ${response.status}${await errorDetail(response)}${runMark(id)}`,
