@@ -21,7 +21,7 @@ import { ProjectRepo } from '../../database/repositories/project-repo.ts';
 import { ChangeTrackingService, DEFAULT_LIMITS } from '../../git/change-tracking-service.ts';
 import { CheckpointLimitError } from '../../git/checkpoint-errors.ts';
 import { hasSucceeded, runGitProgram } from '../../git/git-runner.ts';
-import { isFolder } from '../roots/work-folders.ts';
+import { isFolder, requireProjectFolder } from '../roots/work-folders.ts';
 import { DesignHistoryBlobStore } from './design-history-blob-store.ts';
 import {
   type DesignRevision,
@@ -318,7 +318,7 @@ export class DesignHistoryService {
     await this.#capture(target, { cause: 'user' });
     const wanted = await this.#repo.get(target, revisionId);
     if (!wanted) throw new Error('That point in the history is gone.');
-    if (!(await isFolder(target.projectPath))) throw new Error('The folder of the project is not there');
+    await requireProjectFolder(target.projectPath);
     await mkdir(target.absolute, { recursive: true });
     const present = await this.#snapshot(target);
     if (present.unavailableFiles)

@@ -13,6 +13,7 @@ import {
   listProjectWorkFolders,
   newestFirst,
   readWorkFolder,
+  requireProjectFolder,
 } from './work-folders.ts';
 import { workFolderNote, type WorkRootStore } from './work-roots.ts';
 
@@ -49,7 +50,10 @@ export class WorkFolderRegistry {
   }
 
   list(projectId: string, projectPath: string, kind: AuthoredWorkKind): Promise<WorkFolderEntry[]> {
-    return this.withLock(projectId, () => this.#read(projectId, projectPath, kind));
+    return this.withLock(projectId, async () => {
+      await requireProjectFolder(projectPath);
+      return this.#read(projectId, projectPath, kind);
+    });
   }
 
   /** Forgets a vanished folder. No file is touched. */
@@ -63,6 +67,7 @@ export class WorkFolderRegistry {
         directory,
       );
       if (registered.length === 0) throw new Error('This folder is not registered');
+      await requireProjectFolder(projectPath);
       if (await isFolder(join(projectPath, directory)))
         throw new Error('This folder exists. Refresh the panel before removing its record.');
       await this.#save(

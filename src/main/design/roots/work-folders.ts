@@ -47,6 +47,11 @@ export async function isFolder(path: string): Promise<boolean> {
   return info?.isDirectory() ?? false;
 }
 
+/** On a disk that is unplugged, or moved: what lies in it is not gone. */
+export async function requireProjectFolder(path: string): Promise<void> {
+  if (!(await isFolder(path))) throw new Error('The folder of the project is not there');
+}
+
 /** A composition has its manifest; any other folder with a page is a design. */
 export async function holdsWorkOfKind(
   projectPath: string,

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -238,6 +238,21 @@ test('a design that its checkout leaves to the project keeps its history and its
   expect(await studio.registry.list('shop', join(it.home, 'shop'), 'design')).toMatchObject([
     { directory: '.tdl/designs/home', hasEntry: true },
   ]);
+});
+
+test("while a project's folder is away, none of its designs counts as gone", async () => {
+  await using it = await start();
+  const directory = '.tdl/designs/home';
+  it.write(`shop/${directory}/index.html`, 'first');
+  const [shop, away] = [join(it.home, 'shop'), join(it.home, 'away')];
+  const look = async () => (await it.sessions.projectWork('shop')).design;
+  expect(await look()).toMatchObject([{ directory, missing: false }]);
+  renameSync(shop, away);
+  await expect(look()).rejects.toThrow('The folder of the project is not there');
+  const remove = () => it.studio.registry.removeMissing('shop', shop, directory);
+  await expect(remove()).rejects.toThrow('The folder of the project is not there');
+  renameSync(away, shop);
+  expect(await look()).toMatchObject([{ directory, missing: false }]);
 });
 
 test('a renamed design keeps its history, its arrangement, its group and its thread, whose agent is told once', async () => {
