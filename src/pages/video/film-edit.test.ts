@@ -1,8 +1,13 @@
-import { expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { VideoStudioDocument } from '../../lib/types/video.ts';
 import { OUTDATED_FILM, validateVideoStudio } from '../../lib/video/studio-document.ts';
 import { FilmEdit } from './film-edit.ts';
+
+beforeEach(() => {
+  vi.stubGlobal('addEventListener', () => {});
+  vi.stubGlobal('removeEventListener', () => {});
+});
 
 /** A film's folder as the app keeps it, and an editor of it. */
 function openFilm() {
@@ -50,6 +55,7 @@ function openFilm() {
     put,
     control,
     losses,
+    quit: () => listeners.get('window:beforeQuit')?.(),
     isOpen: () => vi.waitUntil(() => film.state.get()),
   };
 }
@@ -151,4 +157,17 @@ test('what an agent saves while the user types stands beside the user’s words,
   } finally {
     vi.useRealTimers();
   }
+});
+
+test('what was refused is saved as the app quits, once that is possible again', async () => {
+  const { film, caption, saved, control, quit, isOpen } = openFilm();
+  await isOpen();
+  control.refusal = 'The disk is full.';
+  caption('one');
+  await film.save();
+  caption('two');
+  expect(film.state.get()?.refusal).toBe('The disk is full.');
+  control.refusal = '';
+  quit();
+  await vi.waitUntil(() => saved() === 'two');
 });

@@ -12,6 +12,7 @@ import type {
 } from '../../lib/types/video.ts';
 import { videoTrackFor } from '../../lib/video/arrange-clips.ts';
 import { OUTDATED_FILM } from '../../lib/video/studio-document.ts';
+import { onLeaving } from '../state/leaving.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 import type { WorkPlace } from '../studio/work-history.ts';
@@ -92,12 +93,14 @@ export class FilmEdit {
       }),
       // Agents also write a film's files themselves.
       this.#api.on('design:filesChanged', lookAgain),
+      // What was refused is tried once more, as the disk may have room by now.
+      onLeaving(this.#api, () => this.saveAgain()),
     ];
     void this.read();
     return () => {
       this.#isClosed = true;
       for (const stop of stops) stop();
-      // What was refused is tried once more, and its loss told.
+      // The same here, and its loss is told.
       void this.saveAgain().then(async () => {
         if (this.#isClosed) await this.#api.invoke('video:stopEditing', ...this.#at).catch(() => undefined);
       });

@@ -3,7 +3,6 @@ import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } fro
 import { keyOf } from '../../lib/key-chords.ts';
 import { snapEditTime } from '../../lib/video/edit-model.ts';
 import type { SubjectProps } from '../feature.ts';
-import { onLeaving } from '../state/leaving.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { openStudio } from '../studio/open-studio.ts';
@@ -44,14 +43,7 @@ function FilmEditor({ place }: { place: WorkPlace }) {
   const [film] = useState(() => new FilmEdit(api, place, (message) => notices.add({ kind: 'error', message })));
   const state = useStore(film.state);
   const failure = useStore(film.failure);
-  useEffect(() => {
-    const close = film.open();
-    const stop = onLeaving(api, () => film.save());
-    return () => {
-      stop();
-      close();
-    };
-  }, [api, film]);
+  useEffect(() => film.open(), [film]);
   const name = place.directory.split('/').at(-1) ?? 'Film';
   const { manifest } = state ?? {};
   const about = manifest ? `${manifest.width} × ${manifest.height}, ${manifest.fps} frames a second` : undefined;
