@@ -21,7 +21,7 @@ const IN_REPOSITORY = {
   '/assignees': 'get',
   '/labels': 'get',
   '/milestones': 'get',
-  '/issues': 'post',
+  '/issues': 'get post',
   '/issues/{issue_number}': 'get patch',
   '/issues/{issue_number}/comments': 'get post',
   '/issues/{issue_number}/labels': 'put',

@@ -22,6 +22,7 @@ export class GitHubContext {
   readonly #ipc: GitHubContextOptions['ipc'];
   readonly #resolveGitToken: GitHubContextOptions['resolveGitToken'];
   readonly #stacks = new StackReadings();
+  readonly #unanswered = new Map<string, number>();
 
   constructor({ ipc, auth, resolveGitToken }: GitHubContextOptions) {
     this.#ipc = ipc;
@@ -48,9 +49,10 @@ export class GitHubContext {
     const id = validateEntityId(projectId, 'Project ID');
     const accountToken = await this.auth.resolveToken();
     const refreshAccessToken = () => this.auth.resolveToken(true);
-    if (accountToken) return new GitHubProvider({ token: accountToken, refreshAccessToken }, this.#stacks);
+    const unanswered = this.#unanswered;
+    if (accountToken) return new GitHubProvider({ token: accountToken, refreshAccessToken, unanswered }, this.#stacks);
     const token = await this.#resolveGitToken(id);
-    return token ? new GitHubProvider({ token }, this.#stacks) : undefined;
+    return token ? new GitHubProvider({ token, unanswered }, this.#stacks) : undefined;
   }
 
   async requireProvider(projectId: unknown, sentence = SIGN_IN_FIRST): Promise<GitHubProvider> {

@@ -45,6 +45,12 @@ export class GitHubIssues {
     server.on(`${path}/sub_issues`, ({ params }) => related('SubIssue', 0, params['issue_number']));
     server.on(`${path}/dependencies/blocked_by`, ({ params }) => related('BlockedBy', 0, params['issue_number']));
     server.on(`${path}/dependencies/blocking`, ({ params }) => related('BlockedBy', 1, params['issue_number']));
+    server.on('GET /issues', (call) =>
+      paged(
+        call,
+        items.all.map(({ number }) => issue(number)),
+      ),
+    );
     server.on('POST /issues', ({ body, viewer }) => issue(Object.assign(items.add('Issue', viewer, ''), body).number));
 
     const pairOf = ({ issueId, subIssueId, blockingIssueId }: Fields): [number, number] => {

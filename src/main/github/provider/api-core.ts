@@ -13,6 +13,7 @@ export const USER_AGENT = 'Reroruv';
 const MAX_MESSAGE_LENGTH = 500;
 const COLLECTION_PAGE_SIZE = 100;
 const MAX_COLLECTION_PAGES = 100;
+const CLOCK_STEP_MS = 2_000;
 
 export interface GitHubConnection {
   /** Empty for anonymous requests. */
@@ -23,6 +24,8 @@ export interface GitHubConnection {
   timeoutMs?: number;
   /** What is asked belongs to the account, so a 404 is not asked again without the token. */
   personal?: boolean;
+  /** What was posted without an answer, with the time. It outlives the connection. */
+  unanswered?: Map<string, number>;
 }
 
 export interface GitHubRequest {
@@ -51,6 +54,7 @@ export class GitHubProviderApiCore {
   readonly #refreshAccessToken: GitHubConnection['refreshAccessToken'];
   readonly #timeoutMs: number;
   readonly #asksAnonymously: boolean;
+  readonly #unanswered: Map<string, number>;
   #token: string;
 
   constructor({
@@ -59,11 +63,13 @@ export class GitHubProviderApiCore {
     refreshAccessToken,
     timeoutMs = PROVIDER_FETCH_TIMEOUT_MS,
     personal,
+    unanswered = new Map(),
   }: GitHubConnection) {
     this.#token = token;
     this.#baseUrl = baseUrl ?? resolveProviderBaseUrl();
     this.#refreshAccessToken = refreshAccessToken;
     this.#timeoutMs = timeoutMs;
+    this.#unanswered = unanswered;
     this.#asksAnonymously = !personal && this.#baseUrl === GITHUB_API_BASE_URL;
   }
 
@@ -75,6 +81,51 @@ export class GitHubProviderApiCore {
   /** An answer without a body is an empty record. */
   async request(path: string, request: GitHubRequest = {}): Promise<unknown> {
     return parseBody((await this.#exchange(path, request)).text);
+  }
+
+  /**
+   * Posts what must not stand there twice. Without an answer it may have arrived all the same: the next try first looks for it
+   * in the list, by the `fields` that it has there.
+   */
+  async post(path: string, body: object, listPath: ListPath, fields: object = body): Promise<unknown> {
+    const key = JSON.stringify([path, body]);
+    const postedAt = this.#unanswered.get(key);
+    const arrived = postedAt !== undefined && (await this.#findOwn(listPath, fields, postedAt));
+    if (arrived) {
+      this.#unanswered.delete(key);
+      return arrived;
+    }
+    this.#unanswered.set(key, postedAt ?? Date.now());
+    try {
+      const answer = await this.request(path, { method: 'POST', body });
+      this.#unanswered.delete(key);
+      return answer;
+    } catch (error) {
+      // A gateway gives up on what GitHub may still do.
+      if (error instanceof ProviderHttpError && error.status < 500) this.#unanswered.delete(key);
+      throw error;
+    }
+  }
+
+  async #findOwn(listPath: ListPath, fields: object, postedAt: number): Promise<unknown> {
+    const me = await this.#exchange('/user', {}).catch((error: unknown) => {
+      // Not every token belongs to a person.
+      if (error instanceof ProviderHttpError && error.status < 500) return undefined;
+      throw error;
+    });
+    if (!me) return undefined;
+    const login = readString(parseBody(me.text), 'login');
+    // By GitHub's clock, which tells whole seconds.
+    const now = Date.parse(me.headers.get('date') ?? '') || Date.now();
+    const since = now - (Date.now() - postedAt) - CLOCK_STEP_MS;
+    const entries = await this.readCollection(listPath(new Date(since).toISOString()));
+    return entries.find(
+      (entry) =>
+        isRecord(entry) &&
+        readString(entry, 'user', 'login') === login &&
+        Date.parse(readText(entry, 'submitted_at') || readText(entry, 'created_at')) >= since &&
+        Object.entries(fields).every(([name, value]) => plain(entry[name]) === plain(value)),
+    );
   }
 
   async requestText(path: string): Promise<string> {
@@ -158,7 +209,13 @@ export class GitHubProviderApiCore {
   }
 }
 
+/** `since` is for lists that can leave out what is older. */
+type ListPath = (since: string) => string;
 type Answer = Pick<Response, 'ok' | 'status' | 'headers'> & { text: string };
+
+/** A text as it is compared: what is empty may be absent, and line ends may differ. */
+const plain = (value: unknown): unknown =>
+  typeof value === 'string' ? value.replaceAll('\r\n', '\n').trim() : (value ?? '');
 
 function parseBody(text: string): unknown {
   return text.trim() === '' ? {} : JSON.parse(text);

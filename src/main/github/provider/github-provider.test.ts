@@ -54,6 +54,51 @@ test('of many checks none is left out', async () => {
   expect([state, checks.length, checks.at(-1)?.state]).toEqual(['failure', 101, 'failure']);
 });
 
+test('what was posted and got no answer is not posted twice', async () => {
+  await using world = await withBranches();
+  const { github, provider } = world;
+  const { pullRequests, pullRequestComments: talk, issues } = provider;
+  await pullRequests.createPullRequest(REPOSITORY, { title: 'A', head: 'fix/a', base: 'main', body: '', draft: false });
+  const pull = github.pulls.all[0]!;
+  const line = github.pulls.commentOnLine(pull, 'bob', 'fix/a.txt', 1, 'Sure?').comments[0]!.id;
+  const post = {
+    comment: () => talk.createPullRequestComment(FIRST, 'Done'),
+    reply: () => talk.replyToPullRequestReviewComment(FIRST, line, 'Done'),
+    review: () => talk.createPullRequestReview(FIRST, 'COMMENT', 'Done'),
+    issue: () => issues.createIssue(REPOSITORY, { title: 'It fails', body: '' }),
+  };
+  const written = async () => {
+    const [comments, replies, reviews] = await Promise.all([
+      talk.listPullRequestComments(FIRST),
+      talk.listPullRequestReviewComments(FIRST),
+      talk.listPullRequestReviews(FIRST),
+    ]);
+    return [comments.length, replies.length, reviews.length, github.items.all.length];
+  };
+
+  const { fetch } = globalThis;
+  let isInTunnel = false;
+  vi.stubGlobal('fetch', async (url: string, request: RequestInit) => {
+    // Its clock is behind the one here.
+    if (url.endsWith('/user'))
+      return Response.json({ login: 'ada' }, { headers: { date: github.items.written('').at } });
+    const answer = await fetch(url, request);
+    if (isInTunnel && request.method === 'POST') throw new TypeError('fetch failed');
+    return answer;
+  });
+  for (const [what, send] of Object.entries(post)) {
+    isInTunnel = true;
+    await expect(send()).rejects.toThrow('fetch failed');
+    isInTunnel = false;
+    const once = await written();
+    await send();
+    expect(await written(), what).toEqual(once);
+    // Somebody may well say the same again.
+    await send();
+    expect(await written(), what).not.toEqual(once);
+  }
+});
+
 test('a pull request is opened, discussed, labelled and merged as GitHub describes it', async () => {
   await using world = await withBranches();
   const { github, provider } = world;

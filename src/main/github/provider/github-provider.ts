@@ -10,7 +10,10 @@ import { GitHubProviderReactions } from './reactions.ts';
 import { GitHubProviderRepositoryMetadata } from './repository-metadata.ts';
 import { GitHubProviderWorkflows } from './workflows.ts';
 
-/** The client of GitHub, by concern. It lives for one call of a channel; only the stacks that it read outlive it. */
+/**
+ * The client of GitHub, by concern. It lives for one call of a channel; only the stacks that it read, and what it posted
+ * without an answer, outlive it.
+ */
 export class GitHubProvider {
   readonly pullRequests: GitHubProviderPullRequests;
   readonly pullRequestComments: GitHubProviderPullRequestComments;

@@ -83,10 +83,10 @@ export class GitHubProviderIssues {
     target: RepositoryTarget,
     { title, body, labels, assignees }: NewIssueInput,
   ): Promise<IssueReference> {
-    const answer = await this.#api.request(`${repoPath(target)}/issues`, {
-      method: 'POST',
-      body: { title, body, ...(labels?.length && { labels }), ...(assignees?.length && { assignees }) },
-    });
+    const issues = `${repoPath(target)}/issues`;
+    const input = { title, body, ...(labels?.length && { labels }), ...(assignees?.length && { assignees }) };
+    const lately = (since: string) => `${issues}?state=all&since=${since}&per_page=100`;
+    const answer = await this.#api.post(issues, input, lately, { title, body });
     return readBack(toIssueReference(answer, target), 'The issue was created but could not be read back');
   }
 
@@ -109,7 +109,8 @@ export class GitHubProviderIssues {
   }
 
   async createIssueComment(target: IssueTarget, body: string): Promise<ConversationComment> {
-    const answer = await this.#api.request(`${issuePath(target)}/comments`, { method: 'POST', body: { body } });
+    const comments = `${issuePath(target)}/comments`;
+    const answer = await this.#api.post(comments, { body }, (since) => `${comments}?since=${since}&per_page=100`);
     return readBack(toComment(answer), 'The comment was posted but could not be read back');
   }
 

@@ -37,6 +37,11 @@ const RESOLVE_MUTATION = `mutation ResolveReviewThread($threadId: ID!) {
 const UNRESOLVE_MUTATION = `mutation UnresolveReviewThread($threadId: ID!) {
   unresolveReviewThread(input: { threadId: $threadId }) { thread { id isResolved } }
 }`;
+const REVIEW_STATES: Record<ReviewEvent, string> = {
+  APPROVE: 'APPROVED',
+  REQUEST_CHANGES: 'CHANGES_REQUESTED',
+  COMMENT: 'COMMENTED',
+};
 
 function commentPath(target: PullRequestTarget, kind: CommentKind, commentId: number): string {
   return `${repoPath(target)}/${kind === 'review' ? 'pulls' : 'issues'}/comments/${commentId}`;
@@ -55,7 +60,8 @@ export class GitHubProviderPullRequestComments {
   }
 
   async createPullRequestComment(target: PullRequestTarget, body: string): Promise<ConversationComment> {
-    const answer = await this.#api.request(`${issuePath(target)}/comments`, { method: 'POST', body: { body } });
+    const comments = `${issuePath(target)}/comments`;
+    const answer = await this.#api.post(comments, { body }, (since) => `${comments}?since=${since}&per_page=100`);
     return readBack(toComment(answer), 'The comment was posted but could not be read back');
   }
 
@@ -78,10 +84,10 @@ export class GitHubProviderPullRequestComments {
     commentId: number,
     body: string,
   ): Promise<ReviewComment> {
-    const answer = await this.#api.request(`${pullPath(target)}/comments/${commentId}/replies`, {
-      method: 'POST',
-      body: { body },
-    });
+    const comments = `${pullPath(target)}/comments`;
+    const fields = { body, in_reply_to_id: commentId };
+    const list = (since: string) => `${comments}?since=${since}&per_page=100`;
+    const answer = await this.#api.post(`${comments}/${commentId}/replies`, { body }, list, fields);
     return readBack(toReviewComment(answer, target), 'The reply was posted but could not be read back');
   }
 
@@ -92,10 +98,10 @@ export class GitHubProviderPullRequestComments {
   }
 
   async createPullRequestReview(target: PullRequestTarget, event: ReviewEvent, body: string): Promise<void> {
-    await this.#api.request(`${pullPath(target)}/reviews`, {
-      method: 'POST',
-      body: { event, body: body || undefined },
-    });
+    const reviews = `${pullPath(target)}/reviews`;
+    const list = () => `${reviews}?per_page=100`;
+    const fields = { body, state: REVIEW_STATES[event] };
+    await this.#api.post(reviews, { event, body: body || undefined }, list, fields);
   }
 
   async listPullRequestFiles(target: PullRequestTarget): Promise<PullRequestFile[]> {
