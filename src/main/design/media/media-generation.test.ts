@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { DesignAssignment } from '../../../lib/types/app-config.ts';
 import { MediaGenerationService } from './media-generation-service.ts';
 import { MediaOperations } from './media-operations.ts';
@@ -113,6 +113,18 @@ test('a picture is made by the model of the user, and lies beside the work it is
     'GET /v1/predictions/r1',
   ]);
   expect(asked[0]).toMatchObject({ token: 'Bearer secret', body: { input: { text: 'A harbour', ratio: '1:1' } } });
+});
+
+test('a run that ends while the computer sleeps is not taken for one that takes too long', async () => {
+  for (const clock of [Date, performance]) {
+    const now = clock.now.bind(clock);
+    const spy = vi.spyOn(clock, 'now').mockImplementation(() => now() + (asked.length > 1 ? 3_600_000 : 0));
+    onTestFinished(() => spy.mockRestore());
+  }
+  answers = [{ id: 'r1', status: 'starting' }, NO_ANSWER];
+  await expect(operations.generate({ kind: 'image', prompt: 'A harbour' }, context)).resolves.toMatchObject({
+    bytes: 6,
+  });
 });
 
 test('a file that cannot be saved is not lost: its address is told', async () => {

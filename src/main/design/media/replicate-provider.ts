@@ -80,15 +80,18 @@ export class ReplicateProvider implements MediaProviderClient {
   }
 
   async #poll(start: Prediction, timeoutMs: number): Promise<Prediction> {
-    const deadline = Date.now() + timeoutMs;
     const statusUrl = start.statusUrl ?? `${this.#endpoint}/predictions/${start.id}`;
     let prediction = start;
+    let waitedMs = 0;
     while (!TERMINAL_STATUSES.has(prediction.status)) {
       const { id } = prediction;
-      if (Date.now() >= deadline)
+      if (waitedMs >= timeoutMs)
         throw new Error(`Replicate did not finish within ${Math.round(timeoutMs / 60_000)} minutes${runMark(id)}`);
+      const began = performance.now();
       await sleep(this.#pollMs, undefined, { ref: false });
       const response = await this.#send(statusUrl, { method: 'GET' }).catch(() => undefined);
+      // The computer may have slept meanwhile, and the run have ended.
+      waitedMs += Math.min(performance.now() - began, this.#pollMs + MEDIA_GENERATION_REQUEST_TIMEOUT_MS);
       // The run goes on, and is paid for, while the provider is out of reach or has too much to do.
       if (!response || response.status === TOO_MANY_REQUESTS || response.status >= SERVER_FAULT) {
         await response?.body?.cancel().catch(() => undefined);
