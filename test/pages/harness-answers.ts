@@ -135,6 +135,7 @@ export function harnessAnswers(standIn: StandIn): Handlers {
     },
     'providerAccounts:rename': (id, label) => Object.assign(find(id), { label }),
     'providerAccounts:setHidden': (id, hidden) => Object.assign(find(id), { hidden }),
+    'providerAccounts:activate': () => undefined,
     'providerAccounts:setDefault': (id) => {
       for (const each of accounts) delete each.isDefault;
       return Object.assign(find(id), { isDefault: true as const });

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { HarnessAccount } from '../../src/lib/types/harness.ts';
 import type { SearchState } from '../../src/lib/types/search-model.ts';
 import { PageHost } from './open-pages.ts';
 import { SEARCH_ANSWERS } from './search-answers.ts';
@@ -360,6 +361,31 @@ test('limits stand beside the accounts, and where an account is chosen', async (
   await page.getByRole('button', { name: 'Reset', exact: true }).click();
   await expect.poll(() => callsOf(page, 'agent:retry')).toEqual([['ledger-api', 'drift']]);
   expect(await callsOf(page, 'agent:activateBankedReset')).toEqual([['ledger-api', 'drift']]);
+});
+
+test('what is chosen while an agent switches accounts stays', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.evaluate(async () => {
+    standIn.isMeasured = true;
+    const accounts = (await standIn.invoke('providerAccounts:list')) as HarnessAccount[];
+    for (const account of accounts) account.containerKind = 'legacy-default';
+    standIn.isMeasured = false;
+    standIn.held.set('providerAccounts:activate', Promise.withResolvers());
+  });
+  await threads(page).getByRole('button', { name: 'Upgrade Fastify' }).click();
+  await page.getByRole('combobox', { name: 'Account' }).click();
+  await page.getByRole('option', { name: /Private/ }).click();
+  await page.getByRole('combobox', { name: 'Permissions' }).click();
+  await page.getByRole('option', { name: /Full Access/ }).click();
+  const chosen = () => callsOf(page, 'thread:updateSettings').then((calls) => calls.map(([, , settings]) => settings));
+  await expect.poll(chosen).toMatchObject([{ permissionLevel: 'full_access' }]);
+  await page.evaluate(() => standIn.held.get('providerAccounts:activate')?.resolve());
+  await expect
+    .poll(async () => (await chosen()).at(-1))
+    .toMatchObject({
+      accountId: 'private',
+      permissionLevel: 'full_access',
+    });
 });
 
 test('an agent that is kept up to date is updated out of sight when the app starts', async () => {

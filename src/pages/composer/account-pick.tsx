@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import { LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
 import { quotaKey } from '../state/quotas.ts';
@@ -33,6 +33,10 @@ export function AccountPick({
   const taken = accounts.takenBy(settings, thread);
   const accountId = taken?.id;
   const own = accounts.of(harnessId, providerId, accountId);
+  // The agent takes a second or two to switch, and something else may have been chosen since.
+  const take = useEffectEvent((id: string) => {
+    if (own.some((account) => account.id === id)) onChange(id);
+  });
   useEffect(() => {
     if (!accounts.list.get().length) void accounts.load();
   }, [accounts]);
@@ -65,7 +69,7 @@ export function AccountPick({
     <Pick
       label="Account"
       value={taken.id}
-      onChange={(id) => void accounts.activate(id).then((isInUse) => isInUse && onChange(id))}
+      onChange={(id) => void accounts.activate(id).then((isInUse) => isInUse && take(id))}
       onOpen={() => own.forEach((account) => void quotas.refresh({ ...account, accountId: account.id, vantleId }))}
       choices={choices}
     >

@@ -171,7 +171,12 @@ export function SettingsPickers({
         >
           <b>{settings.harnessId ? nameOf(settings.harnessId) : 'Choose an agent'}</b>
         </Pick>
-        <AccountPick thread={thread} settings={settings} onChange={(accountId) => change({ ...settings, accountId })} />
+        <AccountPick
+          key={thread?.id}
+          thread={thread}
+          settings={settings}
+          onChange={(accountId) => change({ ...settings, accountId })}
+        />
       </span>
       <span className="joined">
         {settings.harnessId && (
