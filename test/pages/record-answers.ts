@@ -134,7 +134,9 @@ export function recordAnswers(): Handlers {
     'note:updateSticky': (id, look) => {
       Object.assign(sticky(id), look);
     },
-    'note:saveStickyBody': (id, body) => {
+    'note:saveStickyBody': (id, body, look) => {
+      if (!stickies.some((note) => note.id === id))
+        stickies.push({ ...look, id, body, createdAt: Date.now(), updatedAt: Date.now() });
       sticky(id).body = body;
     },
     'note:deleteSticky': (id) => {

@@ -714,7 +714,19 @@ test('sticky notes are at hand everywhere, in the order somebody gives them', as
   await question.getByRole('button', { name: 'Delete' }).click();
   await soon(() => strip.count()).toBe(1);
   await strip.click();
-  await soon(() => page.getByRole('textbox', { name: 'Text' }).inputValue()).toBe('Phone numbers: ask Ada');
+  const text = page.getByRole('textbox', { name: 'Text' });
+  await soon(() => text.inputValue()).toBe('Phone numbers: ask Ada');
+
+  // Another window deletes it while it is written.
+  await text.press('End');
+  await page.evaluate(async () => {
+    const notes = (await standIn.invoke('note:listSticky')) as { id: string }[];
+    await standIn.invoke('note:deleteSticky', notes[0]?.id);
+  });
+  await page.keyboard.type(' or Bob');
+  await page.evaluate(() => dispatchEvent(new Event('focus')));
+  await strip.waitFor();
+  await soon(() => text.inputValue()).toBe('Phone numbers: ask Ada or Bob');
 });
 
 test('a new caption is written at once, also of a film that nobody has cut and in a narrow window', async () => {

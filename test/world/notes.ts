@@ -19,7 +19,7 @@ export const NOTE_DEEDS = {
   'writes a sticky note': deed(2, async (world) => {
     const look = { title: 'New note', color: '#888899', iconType: 'sticky-note', customSvg: null, imagePath: null };
     const note = await world.workspace.notices.attempt(() => world.ask('note:createSticky', look));
-    if (note) await write(world, note.id, (body) => world.ask('note:saveStickyBody', note.id, body));
+    if (note) await write(world, note.id, (body) => world.ask('note:saveStickyBody', note.id, body, look));
   }),
   'throws a sticky note away': deed(1, async (world, pick) => {
     const { id } = one(await world.ask('note:listSticky'), pick) ?? {};

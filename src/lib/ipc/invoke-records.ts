@@ -14,7 +14,8 @@ export const invokeRecordsContract = {
   'note:getSticky': channel<(id: string) => StickyNote | null>(),
   'note:createSticky': channel<(appearance: StickyNoteAppearance, body?: string) => StickyNote>(),
   'note:updateSticky': channel<(id: string, appearance: StickyNoteAppearance) => void>(),
-  'note:saveStickyBody': channel<(id: string, body: string) => void>(),
+  /** With its appearance, as another window may have deleted it. */
+  'note:saveStickyBody': channel<(id: string, body: string, appearance: StickyNoteAppearance) => void>(),
   'note:deleteSticky': channel<(id: string) => void>(),
   /** All of them, in the order that the user gave them. */
   'note:reorderSticky': channel<(ids: string[]) => void>(),

@@ -1,7 +1,7 @@
 import { isBrowserTabId } from '../../lib/browser/tab-id.ts';
 import { sanitizeCustomSvg } from '../../lib/workspace/custom-svg.ts';
 import { generateId } from '../../lib/ids.ts';
-import type { StickyNoteAppearance, ThreadNote } from '../../lib/types/note.ts';
+import type { StickyNote, StickyNoteAppearance, ThreadNote } from '../../lib/types/note.ts';
 import { GLOBAL_BROWSER_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import { isRecord, validateBoundedString, validateEntityId, validateStringList } from '../../lib/validation.ts';
 import type { Windows } from '../../shell/index.ts';
@@ -74,23 +74,26 @@ export function registerNotesHandlers({ ipc, shell, notes, threadManager }: Note
   const noteId = (value: unknown): string => validateEntityId(value, 'Sticky note ID');
   ipc.handle('note:listSticky', () => notes.listStickyNotesViaWorker());
   ipc.handle('note:getSticky', async (_event, id) => (await notes.getStickyNoteViaWorker(noteId(id))) ?? null);
-  ipc.handle('note:createSticky', async (_event, appearance, body = '') => {
+  const stickyNote = (id: string, appearance: unknown, body: unknown): StickyNote => {
     const now = Date.now();
-    const note = {
-      id: generateId(),
+    return {
+      id,
       ...validateStickyNoteAppearance(appearance),
       body: validateBoundedString(body, 'Note body', 0, MAX_BODY),
       createdAt: now,
       updatedAt: now,
     };
+  };
+  ipc.handle('note:createSticky', async (_event, appearance, body = '') => {
+    const note = stickyNote(generateId(), appearance, body);
     await notes.createStickyNote(note);
     return note;
   });
   ipc.handle('note:updateSticky', (_event, id, appearance) =>
     notes.updateStickyNoteAppearance(noteId(id), validateStickyNoteAppearance(appearance), Date.now()),
   );
-  ipc.handle('note:saveStickyBody', (_event, id, body) =>
-    notes.saveStickyNoteBody(noteId(id), validateBoundedString(body, 'Note body', 0, MAX_BODY), Date.now()),
+  ipc.handle('note:saveStickyBody', (_event, id, body, appearance) =>
+    notes.saveStickyNoteBody(stickyNote(noteId(id), appearance, body)),
   );
   ipc.handle('note:deleteSticky', (_event, id) => notes.deleteStickyNote(noteId(id)));
   ipc.handle('note:reorderSticky', (_event, ids) =>

@@ -120,6 +120,16 @@ it("keeps notes of threads and tabs, and sticky notes in the user's order", asyn
     ['x', 'Ideas'],
   ]);
   expect(await notes.getStickyNoteViaWorker('y')).toMatchObject({ body: 'y', color: '#a1B2c3' });
+  // Whoever writes in a note keeps it, also when another window has deleted it meanwhile.
+  notes.deleteStickyNote('z');
+  for (const id of ['z', 'y'])
+    notes.saveStickyNoteBody({ id, ...look, title: 'Plans', body: 'Go on', createdAt: 2, updatedAt: 2 });
+  expect((await notes.listStickyNotesViaWorker()).map(({ id, title }) => [id, title])).toEqual([
+    ['y', 'Ideas'],
+    ['x', 'Ideas'],
+    ['z', 'Plans'],
+  ]);
+  expect(await notes.getStickyNoteViaWorker('y')).toMatchObject({ body: 'Go on', createdAt: 1 });
   const { iconType: _, ...incomplete } = look;
   const wrong: [value: unknown, reason: string][] = [
     [[], 'appearance is invalid'],

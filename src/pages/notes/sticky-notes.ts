@@ -12,6 +12,7 @@ export const UNNAMED = 'New note';
 class StickyNotes {
   readonly list = new Store<readonly StickyNoteSummary[]>([]);
   readonly openId = new Store<string | null>(null);
+  readonly #deleted = new Set<string>();
   readonly #api: PageApi;
   readonly #notices: Notices;
 
@@ -57,6 +58,14 @@ class StickyNotes {
     });
   }
 
+  /** Another window may have deleted it. Whoever writes in it keeps it, unless they have thrown it away themselves. */
+  async write(note: StickyNoteSummary, body: string): Promise<void> {
+    if (this.#deleted.has(note.id)) return;
+    const { title, color, iconType, customSvg, imagePath } = note;
+    await this.#api.invoke('note:saveStickyBody', note.id, body, { title, color, iconType, customSvg, imagePath });
+    if (!this.list.get().some(({ id }) => id === note.id)) await this.load();
+  }
+
   async sort(notes: readonly StickyNoteSummary[]): Promise<void> {
     const before = this.list.get();
     this.list.set(notes);
@@ -72,6 +81,7 @@ class StickyNotes {
   async delete(id: string): Promise<void> {
     await this.#notices.attempt(async () => {
       await this.#api.invoke('note:deleteSticky', id);
+      this.#deleted.add(id);
       this.openId.set(null);
       this.list.update((list) => list.filter((note) => note.id !== id));
     });

@@ -154,7 +154,7 @@ function OpenNote({ note }: { note: StickyNoteSummary }) {
           placeholder="Write something to remember"
           text={answer.value}
           read={read}
-          save={(text) => api.invoke('note:saveStickyBody', note.id, text)}
+          save={(text) => stickyNotes.write(note, text)}
           autoFocus={isNamed}
         />
       )}

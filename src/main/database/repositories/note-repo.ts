@@ -12,6 +12,11 @@ type Note = Omit<ThreadNote, 'threadId'>;
 
 const SUMMARY_COLUMNS = 'id, title, icon_type, custom_svg, image_path, color, created_at, updated_at';
 
+/** At the end of the strip. */
+const ADD_STICKY = `INSERT INTO sticky_notes
+    (id, title, icon_type, custom_svg, image_path, color, body, sort_order, created_at, updated_at)
+  SELECT ?, ?, ?, ?, ?, ?, ?, COALESCE(MAX(sort_order) + 1, 0), ?, ? FROM sticky_notes WHERE true`;
+
 /** A table with at most one note for each owner. */
 class OwnedNotes {
   readonly #database: NoteDatabase;
@@ -122,14 +127,10 @@ export class NoteRepo {
     return row && { ...summaryOf(row), body: String(row.body) };
   }
 
-  /** Joins the end of the strip. */
   async createStickyNote(note: StickyNote): Promise<void> {
-    const { ok, error } = await this.#database.executeViaWorker(
-      `INSERT INTO sticky_notes (id, title, icon_type, custom_svg, image_path, color, body, sort_order, created_at, updated_at)
-        SELECT ?, ?, ?, ?, ?, ?, ?, COALESCE(MAX(sort_order) + 1, 0), ?, ? FROM sticky_notes`,
-      [note.id, ...appearanceValues(note), note.body, note.createdAt, note.updatedAt],
-      { allowPrimaryFallback: false },
-    );
+    const { ok, error } = await this.#database.executeViaWorker(ADD_STICKY, stickyValues(note), {
+      allowPrimaryFallback: false,
+    });
     if (!ok) throw new Error(error ?? 'Could not create sticky note');
   }
 
@@ -142,8 +143,12 @@ export class NoteRepo {
     );
   }
 
-  saveStickyNoteBody(id: string, body: string, updatedAt: number): void {
-    this.#database.run('UPDATE sticky_notes SET body = ?, updated_at = ? WHERE id = ?', body, updatedAt, id);
+  /** One that another window has deleted meanwhile stands at the end of the strip again: somebody writes in it. */
+  saveStickyNoteBody(note: StickyNote): void {
+    this.#database.run(
+      `${ADD_STICKY} ON CONFLICT (id) DO UPDATE SET body = excluded.body, updated_at = excluded.updated_at`,
+      ...stickyValues(note),
+    );
   }
 
   deleteStickyNote(id: string): void {
@@ -160,6 +165,10 @@ export class NoteRepo {
 
 function appearanceValues({ title, iconType, customSvg, imagePath, color }: StickyNoteAppearance): SqlValue[] {
   return [title, iconType, customSvg, imagePath, color];
+}
+
+function stickyValues(note: StickyNote): SqlValue[] {
+  return [note.id, ...appearanceValues(note), note.body, note.createdAt, note.updatedAt];
 }
 
 function summaryOf(row: Row): StickyNoteSummary {
