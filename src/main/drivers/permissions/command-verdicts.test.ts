@@ -496,6 +496,9 @@ describe('at Auto Review, the user is asked before', () => {
     'HOME=$(mktemp -d); rm -rf "$HOME"',
     'date > /tmp/new-verdict.txt; rm -rf /tmp/new-verdict.txt src',
     'date > /tmp/..; rm -rf /tmp/..',
+    'cd packages/web && date > package.json; rm package.json',
+    'cd packages/none && date > package.json; rm package.json',
+    'cd packages/web && date > solved.txt; rm solved.txt',
     'docker run -v data:/d alpine rm -rf /d --help',
     // What a pattern stands for.
     `sed -i s/a/b/ ${APP}/*.json`,
@@ -980,6 +983,8 @@ describe('at Auto Review, the user is not asked for', () => {
     'npx playwright test --grep "delete account (admin)"',
     'f=$(mktemp); curl -s https://example.test/a.json > "$f"; jq . "$f"; rm -f "$f"',
     'TMPDIR=$(mktemp -d); npm test; rm -rf "$TMPDIR"',
+    'cd packages/web && date > new.txt; cat new.txt; rm new.txt',
+    `cd '${project}/packages' && cd web && TMP=$(mktemp -d); ls > "$TMP/a"; rm -rf "$TMP"`,
     "cat > check.mjs <<'E'\nconsole.log(1)\nE\nnode check.mjs; rm -f check.mjs",
     "cat > /tmp/new-verdict.py <<'E'\nprint(1)\nE\npython3 /tmp/new-verdict.py; rm /tmp/new-verdict.py",
     'kubectl delete --help | head -40; terraform destroy -help',

@@ -1,4 +1,5 @@
 import { shellSegments } from '../../../lib/commands/shell-segments.ts';
+import { isAbsolutePath } from '../../../lib/path-text.ts';
 import { holdsPassword } from './secret-variables.ts';
 
 const ASSIGNMENT =
@@ -24,8 +25,19 @@ const WRITTEN = /(?<!>)>\s?((?:\/tmp\/)?\w[\w.-]{0,100})(?=[\s;&|)]|$)/g;
 /** Then more lies there than the command has made, or the variable may mean something else. */
 const MAY_HOLD_MORE = /\b(?:mv|mount|eval|source|read|remove-\w+-?files)\b|(?:^|[;&|\n])\s{0,9}\.\s/;
 
+/** As a command begins that runs in another folder than the project's. */
+const PLACE = /^cd ('[^'\n]{1,1000}'|[\w./@+-]{1,1000}) && /;
+
 /** A command without the steps that only remove what it has made for itself, as in `tmp=$(mktemp -d); …; rm -rf "$tmp"`. */
 export function withoutOwnRemovals(command: string, isThere: (path: string) => boolean): string {
+  const [start, place = ''] = PLACE.exec(command) ?? [];
+  const folder = place.replaceAll("'", '');
+  if (start !== undefined && isThere(folder)) {
+    // Had the first step failed, the others would run in the project's folder.
+    const isInEither = (path: string): boolean =>
+      isThere(path) || (!isAbsolutePath(path) && isThere(`${folder}/${path}`));
+    return start + withoutOwnRemovals(command.slice(start.length), isInEither);
+  }
   if (!/mktemp|>/.test(command) || MAY_HOLD_MORE.test(command)) return command;
   const made = Array.from(command.matchAll(MADE), ([, name = '']) => name)
     .filter((name) => {

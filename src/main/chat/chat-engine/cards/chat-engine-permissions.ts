@@ -39,7 +39,7 @@ import { recordPermissionDecision } from './permission-log.ts';
 import { reviewReplaced } from './replaced-files.ts';
 import { confinementRefusal, isGatewayRequest, tempFolderRefusal } from './permission-request.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
-import { dropSessionCreations, trackToolCreations } from '../changes/tool-creations.ts';
+import { dropSessionCreations, trackAskedCreations, trackToolCreations } from '../changes/tool-creations.ts';
 import { followAnswer } from '../changes/turn-watch.ts';
 import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
 
@@ -230,6 +230,8 @@ export class ChatEnginePermissions extends EngineUnit {
     const policy = await this.#policyOf(session, request.sessionId, (path) => replaced.add(path));
     const asked = policyRequestOf(request);
     const decision = policy.evaluate(asked);
+    if (!isRemoteVantleId(session.activeTurnVantleId))
+      trackAskedCreations(this.host.state, request, asked.commands ?? [], session.projectPath);
     if (decision.approved) await noteAddresses(this.host, session.threadId, asked);
     if (review) return reviewedDecision(decision, session, request, review);
     if (!decision.approved || isUnrestrictedLevel(session.permissionLevel)) return decision;

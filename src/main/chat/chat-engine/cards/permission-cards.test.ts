@@ -538,3 +538,35 @@ test("only what a finished call really made counts as the session's own", async 
   permissions.dropSessionCreations('one');
   expect(engine.state.agentCreatedFiles.size).toBe(0);
 });
+
+test('what a command made in another folder than the project, the agent may remove there', async () => {
+  await using fixture = await app();
+  const { claude, permissions, project } = fixture;
+  const folder = join(project, 'packages/api');
+  await mkdir(folder, { recursive: true });
+  await writeFile(join(folder, 'kept.txt'), '');
+  const run = async (callID: string, command: string) => {
+    const call = (status: 'running' | 'completed') =>
+      permissions.trackToolCreations(
+        'one',
+        { id: callID, messageID: 'm', type: 'tool', callID, tool: 'Bash', state: { status, input: { command } } },
+        project,
+      );
+    call('running');
+    const placed = `cd ${folder} && ${command}`;
+    claude.ask({
+      id: callID,
+      sessionId: 'one',
+      patterns: [placed],
+      metadata: { tool: 'Bash', input: { command: placed } },
+      tool: { messageID: 'm', callID },
+    });
+    const isAnswered = () => claude.replyPermission.mock.calls.some(([, id]) => id === callID);
+    await vi.waitFor(async () => expect(isAnswered() || (await fixture.listed('t-one')).length > 0).toBe(true));
+    call('completed');
+    return isAnswered();
+  };
+  expect(await run('1', 'echo 1 > new.txt; echo 2 > kept.txt')).toBe(true);
+  expect(await run('2', 'rm new.txt')).toBe(true);
+  expect(await run('3', 'rm kept.txt')).toBe(false);
+});

@@ -1,7 +1,8 @@
 import { lstatSync } from 'node:fs';
 import { posix } from 'node:path';
-import { agentCreationTargets } from '../../../../lib/commands/shell-targets.ts';
+import { agentCreationTargets, shellCreationTargets } from '../../../../lib/commands/shell-targets.ts';
 import { isMissing } from '../../../../lib/error-code.ts';
+import type { PermissionRequest } from '../../../../lib/types/agent-event.ts';
 import type { ToolPart } from '../../../../lib/types/agent-message.ts';
 import type { EngineState } from '../engine-state.ts';
 
@@ -30,6 +31,18 @@ export function trackToolCreations(
   const known = agentCreatedFiles.get(sessionId) ?? new Set();
   created.forEach((path) => known.add(path));
   agentCreatedFiles.set(sessionId, known);
+}
+
+/** The commands of a call that asks tell in which folder they run; the call itself may not. */
+export function trackAskedCreations(
+  { pendingToolCreations }: EngineState,
+  { sessionId, tool }: PermissionRequest,
+  commands: readonly string[],
+  projectPath: string,
+): void {
+  if (!tool || commands.length === 0) return;
+  const created = commands.flatMap((command) => shellCreationTargets(command, projectPath)).flatMap(newPaths);
+  pendingToolCreations.set(`${sessionId}:${tool.callID}`, [...new Set(created)]);
 }
 
 export function dropSessionCreations(
