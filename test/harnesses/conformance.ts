@@ -19,6 +19,7 @@ import { ScriptedDriver } from '../../src/main/chat/chat-engine/scripted-driver.
 import { TEST_PROJECT, testEngine } from '../../src/main/chat/chat-engine/test-engine.ts';
 import { recordSettledTurn } from '../../src/main/chat/chat-engine/utilities/tool-usage.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
+import { toolWriteTargets } from '../../src/main/checkpoints/write-targets.ts';
 import { HarnessUsageRepo } from '../../src/main/database/repositories/harness-usage-repo.ts';
 import { readLocalUsage } from '../../src/main/database/repositories/usage-analytics.ts';
 import { stampHarnessId } from '../../src/main/drivers/message-stamps.ts';
@@ -160,6 +161,12 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     }
     expect(asked().at(-1)?.patterns).toContain(`cd ${folder} && touch here`);
     await agent.next('session.idle');
+    const written = agent.events.flatMap((event) =>
+      event.type === 'message.part.updated' && event.part.type === 'tool' && event.part.state.status === 'completed'
+        ? toolWriteTargets(home.project, event.part)
+        : [],
+    );
+    expect(written).toContain('inner/here');
   });
 
   test('asks each time, so that the app alone knows what is allowed for good', async ({ skip }) => {

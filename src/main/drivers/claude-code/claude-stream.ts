@@ -276,7 +276,7 @@ function toolResult(
   details: unknown,
   sessionId: string,
   messages: readonly AgentMessage[],
-  { isStoppedByUser }: ClaudeTurn,
+  { isStoppedByUser, shellFolders }: ClaudeTurn,
 ): AgentEvent[] {
   const callId = textField(result, 'tool_use_id');
   const part = callId === undefined ? undefined : findCall(messages, callId);
@@ -288,10 +288,13 @@ function toolResult(
     return [{ type: 'message.part.updated', sessionId, part: { ...part, state } }];
   }
   if (part?.type === 'tool') {
+    const cwd = 'command' in part.state.input ? shellFolders.get(part.callID) : undefined;
     const settled: ToolPart = {
       ...part,
       state: {
         ...part.state,
+        // Only with it does the command tell which files it has written.
+        ...(cwd !== undefined && { input: { ...part.state.input, cwd } }),
         status: failed ? 'error' : 'completed',
         ...(failed ? { error: text || 'The tool failed without saying why.' } : { output: text }),
       },
@@ -486,7 +489,7 @@ function controlRequest(
   const requestId = textField(record, 'request_id');
   const request = record['request'];
   if (requestId === undefined || !isRecord(request)) return null;
-  if (request['subtype'] === 'hook_callback') noteShellFolder(request['input'], turn);
+  if (request['subtype'] === 'hook_callback') noteShellFolder(request['input'], turn, projectPath);
   if (request['subtype'] !== 'can_use_tool') return null;
   const sessionId = session.id;
   const name = textField(request, 'tool_name') ?? 'unknown';
@@ -526,9 +529,9 @@ function controlRequest(
   };
 }
 
-function noteShellFolder(call: unknown, { shellFolders }: ClaudeTurn): void {
+function noteShellFolder(call: unknown, { shellFolders }: ClaudeTurn, projectPath: string): void {
   const [callId, folder] = isRecord(call) ? [textField(call, 'tool_use_id'), textField(call, 'cwd')] : [];
-  if (callId !== undefined && folder !== undefined) shellFolders.set(callId, folder);
+  if (callId !== undefined && folder !== undefined && folder !== projectPath) shellFolders.set(callId, folder);
 }
 
 function rateLimitEvent(record: UnknownRecord, { session, turn }: ClaudeParseContext): CliParseResult | null {
