@@ -99,7 +99,10 @@ test(
     expect(site.requests.filter((path) => path === '/api.json')).toHaveLength(2);
     await conversation.locator('summary', { hasText: /Filled\s*Reviewer/ }).waitFor({ state: 'attached' });
     await page.getByRole('tab', { name: 'Browser' }).click();
-    await page.getByText('This thread’s agent opened this page').waitFor();
+    await choose(page, 'Permission', /^Auto Review/);
+    const line = page.getByText('This thread’s agent opened this page. It asks before a step');
+    // What doesn't fit ends in a sign of that, and leaves room for buttons.
+    expect(await line.evaluate((words) => words.getBoundingClientRect().right < innerWidth)).toBe(true);
     await work.app.screenshot('browser-agent-own');
     await Promise.all([page.waitForEvent('load'), page.evaluate(() => location.reload())]);
     await page.getByText('This thread’s agent opened this page').waitFor();

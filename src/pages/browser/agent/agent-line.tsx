@@ -18,7 +18,7 @@ export function AgentLine({ row: { tabId }, thread }: { row: TabRow; thread: Thr
   const other = claimant && claimant.id !== thread.id ? claimant : workspace.threads.get(holderId ?? '');
   const asks = !isUnrestrictedLevel(thread.settings?.permissionLevel ?? 'auto_review');
 
-  const words = (): string => {
+  const tell = (): string => {
     if (isOwn)
       return asks
         ? 'This thread’s agent opened this page. It asks before a step that may do harm where the site knows you.'
@@ -28,9 +28,12 @@ export function AgentLine({ row: { tabId }, thread }: { row: TabRow; thread: Thr
     if (other) return `The agent of “${other.title}” may work on this page.`;
     return 'No agent works on this page.';
   };
+  const words = tell();
   return (
     <>
-      <span className="cut fact">{words()}</span>
+      <span className="cut fact" title={words}>
+        {words}
+      </span>
       <span className="push" />
       {isGiven ? (
         <button type="button" className="quiet" onClick={() => handed.takeBack(thread.id)}>
