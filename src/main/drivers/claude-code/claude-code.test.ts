@@ -149,7 +149,7 @@ test('a result tells its failure in plain words and shows the pictures that no f
       id: 'm',
       role: 'assistant',
       createdAt: 0,
-      parts: [tool('shot', {}), tool('read', { file_path: 'a.png' }), tool('gone', {})],
+      parts: [tool('shot', {}), tool('read', { file_path: 'a.png' }), tool('gone', {}), tool('cut', {})],
     },
   ];
   const session = { id: 's', title: '', projectPathHash: '', messages, createdAt: 0, updatedAt: 0 };
@@ -163,6 +163,12 @@ test('a result tells its failure in plain words and shows the pictures that no f
       is_error: true,
       content: '<tool_use_error>No such tool</tool_use_error>',
     },
+    {
+      type: 'tool_result',
+      tool_use_id: 'cut',
+      is_error: true,
+      content: 'Exit code 137\nHalf\n\nThis command was cut off: it was killed while Claude Code was shutting down.',
+    },
   ];
   const result = mapClaudeCodeRecord(
     { type: 'user', message: { content } },
@@ -173,6 +179,7 @@ test('a result tells its failure in plain words and shows the pictures that no f
     { type: 'file', messageID: 'm', mime: 'image/jpeg', url: 'data:image/jpeg;base64,AAAA' },
     { callID: 'read', state: { output: '[Image]' } },
     { callID: 'gone', state: { error: 'No such tool' } },
+    { callID: 'cut', state: { status: 'aborted', output: 'Half' } },
   ]);
 });
 

@@ -268,8 +268,8 @@ function userRecord(record: UnknownRecord, { session, turn }: ClaudeParseContext
   return events.length > 0 ? { events } : null;
 }
 
-/** Around the output of a command that it has killed, the program tells its model what to make of that. */
-const CUT_OFF = /^Exit code \d+|This command was cut off: [^]*$/g;
+/** Below the output of a command that was killed, the program tells its model what to make of that. */
+const CUT_OFF = /^This command was cut off: [^]*/m;
 
 function toolResult(
   result: UnknownRecord,
@@ -282,9 +282,17 @@ function toolResult(
   const part = callId === undefined ? undefined : findCall(messages, callId);
   const failed = result['is_error'] === true;
   const text = toolText(result['content']).replace(/^<tool_use_error>([^]*)<\/tool_use_error>$/, '$1');
-  if (part?.type === 'tool' && failed && isStoppedByUser) {
-    const output = text.replace(CUT_OFF, '').trim();
-    const state = { ...part.state, status: 'aborted' as const, error: STOPPED_BY_USER, ...(output && { output }) };
+  if (part?.type === 'tool' && failed && (isStoppedByUser || CUT_OFF.test(text))) {
+    const output = text
+      .replace(CUT_OFF, '')
+      .replace(/^Exit code \d+/, '')
+      .trim();
+    const state = {
+      ...part.state,
+      status: 'aborted' as const,
+      ...(isStoppedByUser && { error: STOPPED_BY_USER }),
+      ...(output && { output }),
+    };
     return [{ type: 'message.part.updated', sessionId, part: { ...part, state } }];
   }
   if (part?.type === 'tool') {
