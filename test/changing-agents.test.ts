@@ -2,7 +2,7 @@ import { mkdirSync, renameSync, symlinkSync, rmSync, writeFileSync } from 'node:
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
-import { RunningApp, TestHome, waitFor } from './running-app.ts';
+import { endProcess, processesWith, RunningApp, TestHome, waitFor } from './running-app.ts';
 import { configureCodex } from './support/codex-configuration.ts';
 import { ModelServer } from './support/model-server.ts';
 import { choose, conversationIn, say } from './support/person.ts';
@@ -100,6 +100,9 @@ test('an agent that fails says why, and the thread goes on with another one', as
   for (const [what, script, sentence] of failures) {
     rmSync(program);
     if (script !== undefined) writeFileSync(program, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+    // One that has been started ahead would take the next words.
+    const started = new Set(home.processes());
+    for (const pid of processesWith('cmdline', 'stream-json')) if (started.has(pid)) endProcess(pid);
     await say(page, `Now one that ${what}`);
     await page.getByText(sentence).first().waitFor();
     await app.screenshot(`agent-that-${what.replaceAll(' ', '-')}`);
