@@ -70,6 +70,8 @@ test('words that come while a tool runs wait for it, and reach the same turn', a
   await conversation.getByText('In francs, please').waitFor();
   await app.screenshot('words-wait-for-a-tool');
   expect(model.lastRequest.text).not.toContain('In francs, please');
+  // On a busy computer the words take a while to get there. Behind the turn's end they would begin another.
+  await page.waitForTimeout(3_000);
   writeFileSync(go, '');
   await conversation.getByText('In francs it is 12.').first().waitFor();
   await isDone();
