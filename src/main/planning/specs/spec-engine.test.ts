@@ -77,6 +77,25 @@ test('a specification is drafted, reviewed, approved and revised', async () => {
   });
 });
 
+test('a draft that was replaced elsewhere takes no place back', async () => {
+  const { chat, engine, files } = await start();
+  await using _chat = chat;
+  const { id } = await engine.createDraft(P, T, EXAMPLE_CONTENT, agent);
+  await engine.createVersion(P, T, id, contentWith('Second'), user);
+  const remark = { section: 'problem', body: 'Which currency?', author: 'user' } as const;
+  for (const change of [
+    () => engine.saveDraft(P, T, id, 1, contentWith('Old')),
+    () => engine.setReview(P, T, id, 1),
+    () => engine.addAnnotation(P, T, id, 1, remark),
+  ])
+    await expect(change()).rejects.toThrow(`Specification ${id} v1 was replaced by a newer one`);
+  await engine.setReview(P, T, id, 2);
+  await engine.createVersion(P, T, id, contentWith('Third'), user);
+  await expect(engine.approve(P, T, id, 2)).rejects.toMatchObject({ code: 'immutable' });
+  expect(engine.getActive(P, T)).toMatchObject({ version: 3, content: { problem: 'Third' } });
+  await expect(files.read(P, T, 'spec.md')).resolves.toContain('"Third"');
+});
+
 test('context stays within the project, and only memories carry their text', async () => {
   const { chat, engine } = await start();
   await using _chat = chat;

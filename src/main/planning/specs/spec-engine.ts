@@ -58,7 +58,7 @@ type SpecVersionRef = [projectId: string, threadId: string, specId: string, vers
 
 /**
  * The engineering specifications of every thread: their versions, and which one the thread works on. Only drafts change
- * their content; what is approved takes nothing but decision comments.
+ * their content; what is approved, or was replaced, takes nothing but decision comments.
  */
 export class SpecEngine {
   readonly #database: Database;
@@ -282,11 +282,7 @@ export class SpecEngine {
     if (text === '') throw invalidTransition('Decision comment body cannot be empty');
     const spec = this.#require(projectId, threadId, specId, version);
     const comment = { id: generateId(), action, body: text, createdAt: Date.now() };
-    const workflow = this.getWorkflowState(spec.projectId, spec.threadId);
-    return this.#write(
-      { ...spec, decisionComments: [...spec.decisionComments, comment] },
-      workflow?.activeSpecId === specId && workflow.activeSpecVersion === version,
-    );
+    return this.#write({ ...spec, decisionComments: [...spec.decisionComments, comment] }, this.#isActive(spec));
   }
 
   /** The issue no longer keeps this version from its approval. */
@@ -333,7 +329,15 @@ export class SpecEngine {
         'immutable',
         `Specification ${spec.id} v${spec.version} is immutable; create a new version`,
       );
+    // Another window may still show what was replaced meanwhile.
+    if (!this.#isActive(spec))
+      throw new SpecEngineError('immutable', `Specification ${spec.id} v${spec.version} was replaced by a newer one`);
     return spec;
+  }
+
+  #isActive({ projectId, threadId, id, version }: EngineeringSpec): boolean {
+    const { activeSpecId, activeSpecVersion } = this.getWorkflowState(projectId, threadId) ?? {};
+    return activeSpecId === id && activeSpecVersion === version;
   }
 
   #write(spec: EngineeringSpec, isCurrent = true): Promise<EngineeringSpec> {
