@@ -189,6 +189,12 @@ test('a memory is proposed once, and only where it is allowed', async () => {
     expect((await submit('Be brief', ['thread'], id)).status).toBe('pending_approval');
   await memory.approveProposal('proposalId' in first ? first.proposalId : '', TEST_PROJECT);
   expect((await submit('Use tabs')).status).toBe('already_remembered');
+  const entries = await memory.getEntries(TEST_PROJECT);
+  await memory.saveEntries(
+    entries.map((entry) => ({ ...entry, enabled: false })),
+    TEST_PROJECT,
+  );
+  expect((await submit('Use tabs')).status).toBe('pending_approval');
   await expect(submit('Use spaces', ['chat'])).rejects.toThrow('This context supports only projects, project');
   await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Thanks');
   await engine.storage.updateConfig((config) => ({ ...config, memory: { ...config.memory, enabled: false } }));

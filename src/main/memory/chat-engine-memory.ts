@@ -248,7 +248,8 @@ export class ChatEngineMemory extends EngineUnit {
     const queue = memoryLocationForScopes(options.scopes, owners).projectId;
     const saysTheSame = (other: { content: string }): boolean =>
       normalizeText(other.content) === normalizeText(content);
-    const known = entries.find(saysTheSame);
+    // Nobody is told what is switched off.
+    const known = entries.find((entry) => entry.enabled && saysTheSame(entry));
     if (known)
       return {
         status: 'already_remembered',

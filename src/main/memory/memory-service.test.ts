@@ -122,6 +122,9 @@ test('an entry is kept once, in the file of its scopes, and never with a secret 
   expect(await memory.addEntry('Other', ' use  TABS. ', { scopes: ['project'], projectId: 'shop' })).toEqual(first);
   expect(await memory.getEntries('shop')).toEqual([first]);
   expect(first).not.toHaveProperty('threadId');
+  await memory.saveEntries([{ ...first, enabled: false }], 'shop');
+  await memory.addEntry('Other', 'Use tabs.', { scopes: ['project'], projectId: 'shop' });
+  expect(await memory.getEntries('shop')).toEqual([{ ...first, updatedAt: expect.any(Number) }]);
   await expect(memory.saveEntries([first])).rejects.toThrow('"Tabs" does not belong in this storage scope');
   await expect(memory.saveEntries([first, first], 'shop')).rejects.toThrow('Duplicate memory entry ID');
   await expect(memory.addEntry('A', 'B', { scopes: ['routine'] })).rejects.toThrow('needs a routine to live in');

@@ -111,7 +111,7 @@ export class MemoryService implements PromptMemory {
     return this.getRawMarkdown(projectId, threadId);
   }
 
-  /** Answers the entry that says the same already, if there is one. */
+  /** Answers the entry that says the same already, if there is one. One that was switched off holds again. */
   async addEntry(label: string, content: string, options: NewEntry = {}): Promise<MemoryEntry> {
     const { modelKeys, ...checked } = checkNewMemory(label, content, options, {
       name: 'Memory',
@@ -137,8 +137,8 @@ export class MemoryService implements PromptMemory {
     await this.files.change(owners.projectId, owners.threadId, (entries) => {
       const known = entries.find((each) => isSameMemory(each, entry));
       if (known) {
-        kept = known;
-        return undefined;
+        kept = known.enabled ? known : { ...known, enabled: true, updatedAt: now };
+        return known.enabled ? undefined : entries.with(entries.indexOf(known), kept);
       }
       if (entries.length >= MEMORY_LIMITS.maxEntries)
         throw new Error(`Memory supports at most ${MEMORY_LIMITS.maxEntries} entries`);
