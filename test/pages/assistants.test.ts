@@ -189,6 +189,20 @@ test('Orvo is asked to speak first once the app knows with which model', async (
   await soon(() => callsOf(page, 'assistant:startOrvoSetup')).toHaveLength(1);
 });
 
+test('what Orvo lacks is set up in its own conversation, and its instructions are changed by hand', async () => {
+  const page = await host.open({ scenario: 'assisted' });
+  const connections = [{ utilityId: '', label: 'Calendar', setup: 'Install the calendar.' }];
+  await page.evaluate((needed) => standIn.invoke('assistant:update', 'orvo', { connections: needed }), connections);
+  await section(page).getByRole('button', { name: 'Orvo' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'How Orvo works' }).click();
+  await page.getByRole('tab', { name: 'Knowledge' }).click();
+  await page.getByRole('button', { name: 'Edit', exact: true }).waitFor();
+  expect(await page.getByRole('button', { name: 'Change it by talking' }).count()).toBe(0);
+  await page.getByRole('tab', { name: 'Connections' }).click();
+  await page.getByRole('button', { name: 'Set it up' }).click();
+  await soon(() => message(page).inputValue()).toBe('Install the calendar.');
+});
+
 test('a conversation with Orvo tells who speaks, leads to the work, and takes replies to whoever did it', async () => {
   const page = await host.open({ scenario: 'assisted' });
   await open(page, 'Orvo');

@@ -5,7 +5,7 @@ import {
   ORVO_ASSISTANT_ID,
 } from '../../lib/assistants/assistant.ts';
 import { sortAssistants } from '../../lib/assistants/order.ts';
-import { isOrvoConversation } from '../../lib/assistants/orvo.ts';
+import { isOrvoConversation, ORVO_THREAD_ID } from '../../lib/assistants/orvo.ts';
 import { type AssistantRecap, patchOfRecap } from '../../lib/assistants/recap.ts';
 import type {
   Assistant,
@@ -89,21 +89,21 @@ export class Assistants {
 
   /** Its page; before it knows what to do, the conversation in which it learns that. Orvo is only talked with. */
   open(assistant: Assistant): void {
-    if (assistantIsOrvo(assistant)) void this.#openOrvo();
-    else if (assistantKnowledgeComplete(assistant)) this.#workspace.navigation.openPage('assistant', assistant.id);
-    else void this.openSetup(assistant);
+    if (assistantIsOrvo(assistant) || !assistantKnowledgeComplete(assistant)) void this.openSetup(assistant);
+    else this.#workspace.navigation.openPage('assistant', assistant.id);
   }
 
-  async #openOrvo(): Promise<void> {
+  async #openOrvo(): Promise<Thread | undefined> {
     const { api, notices } = this.#workspace;
-    await this.#workspace.openFrom(ASSISTANT_SPACE_ID, ORVO_ASSISTANT_ID);
-    const thread = this.#workspace.threads.get(ORVO_ASSISTANT_ID);
-    if (!thread || thread.settings?.orvoIntroAskedAt) return;
+    await this.#workspace.openFrom(ASSISTANT_SPACE_ID, ORVO_THREAD_ID);
+    const thread = this.#workspace.threads.get(ORVO_THREAD_ID);
     // Orvo speaks first, and only once.
-    await notices.attempt(async () => {
-      await this.#workspace.requireModel(thread);
-      await api.invoke('assistant:startOrvoSetup');
-    });
+    if (thread && !thread.settings?.orvoIntroAskedAt)
+      void notices.attempt(async () => {
+        await this.#workspace.requireModel(thread);
+        await api.invoke('assistant:startOrvoSetup');
+      });
+    return thread;
   }
 
   newOrvoConversation(): Promise<void> {
@@ -158,10 +158,11 @@ export class Assistants {
     return modelOf(settingsForNew(this.#workspace, ASSISTANT_SPACE_ID));
   }
 
-  /** The conversation in which an assistant learns what to do, brought back if it was put away. */
-  async openSetup({ id }: Assistant): Promise<Thread | undefined> {
+  /** The conversation in which an assistant learns what to do, brought back if it was put away. Orvo has only its own. */
+  async openSetup(assistant: Assistant): Promise<Thread | undefined> {
+    if (assistantIsOrvo(assistant)) return this.#openOrvo();
     const { api, navigation, notices, threads } = this.#workspace;
-    const thread = await notices.attempt(() => api.invoke('assistant:setKnowledgeHidden', id, false));
+    const thread = await notices.attempt(() => api.invoke('assistant:setKnowledgeHidden', assistant.id, false));
     if (!thread) return undefined;
     threads.put([thread]);
     navigation.openThread(thread.id);

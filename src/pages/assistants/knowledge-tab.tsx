@@ -1,5 +1,6 @@
 import '../planning/planning.css';
 import { useState } from 'react';
+import { assistantIsOrvo } from '../../lib/assistants/assistant.ts';
 import type { Assistant, AssistantKnowledgeRevision } from '../../lib/types/assistant.ts';
 import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { EditSheet, EditText, useEditing } from '../planning/editing.tsx';
@@ -68,9 +69,12 @@ export function KnowledgeTab({ assistant }: { assistant: Assistant }) {
                   <button type="button" className="quiet" onClick={editing.begin}>
                     Edit
                   </button>
-                  <button type="button" className="plain" onClick={() => void assistants.openSetup(assistant)}>
-                    Change it by talking
-                  </button>
+                  {/* Orvo can't write its own instructions. */}
+                  {!assistantIsOrvo(assistant) && (
+                    <button type="button" className="plain" onClick={() => void assistants.openSetup(assistant)}>
+                      Change it by talking
+                    </button>
+                  )}
                 </>
               )}
               <MoreMenu assistant={assistant} />
