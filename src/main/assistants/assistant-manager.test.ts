@@ -1,6 +1,6 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testDatabase } from '../database/test-database.ts';
 import { UNFOLLOWED } from '../threads/test-threads.ts';
@@ -32,6 +32,7 @@ async function assistants() {
     clock,
     manager,
     addThread,
+    configRoot,
     [Symbol.dispose]() {
       database[Symbol.dispose]();
       rmSync(configRoot, { recursive: true, force: true });
@@ -138,6 +139,27 @@ test('an assistant goes with its threads, and its instructions stay where they a
     undefined,
     loose.id,
   ]);
+});
+
+test('a task that another assistant takes over has its files there, also once the first one is deleted', async () => {
+  using fixture = await assistants();
+  const { manager, addThread, configRoot } = fixture;
+  const [first, second] = ['A', 'B'].map((name) => manager.createAssistant({ name }).id);
+  const fileOf = (assistantId: string, name: string) => join(configRoot, 'assistant-cwd', assistantId, name);
+  const write = (path: string, text: string) => {
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, text);
+  };
+  for (const name of ['seen.txt', 'lists/open.txt', 'notes', 'reports/monday.md']) write(fileOf(first!, name), 'of A');
+  for (const name of ['seen.txt', 'notes/mine.txt']) write(fileOf(second!, name), 'of B');
+  const task = await addThread({ assistantId: first });
+  await manager.assignTask(task.id, second!);
+  await manager.deleteAssistant(first!);
+  expect(manager.findThread(task.id)).toMatchObject({ assistantId: second });
+  const read = (name: string) => readFileSync(fileOf(second!, name), 'utf8');
+  expect(['seen.txt', 'lists/open.txt', 'notes/mine.txt'].map(read)).toEqual(['of B', 'of A', 'of B']);
+  // What the first one reported stays its own.
+  expect(existsSync(fileOf(second!, 'reports'))).toBe(false);
 });
 
 test('what pages send is cut to what an assistant can hold', () => {

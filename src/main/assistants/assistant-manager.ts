@@ -32,7 +32,8 @@ import { AssistantTaskRepo } from '../database/repositories/assistant-task-repo.
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import { readIconDataUrl, removeIconFile, storeCustomIconFile } from '../projects/project-icon-files.ts';
 import type { ThreadManager } from '../threads/thread-manager.ts';
-import { assistantThreadWorkspaceDirectory } from '../threads/thread-workspaces.ts';
+import { assistantThreadWorkspaceDirectory, copyWorkspace } from '../threads/thread-workspaces.ts';
+import { ASSISTANT_REPORTS_DIRECTORY } from './runs/assistant-report-service.ts';
 
 interface AssistantManagerOptions {
   database: Database;
@@ -216,12 +217,18 @@ export class AssistantManager {
     return this.#options.threadManager.updateThread(thread.projectId, thread.id, { archived: hidden });
   }
 
+  /** Together with what its runs may need: each assistant has a folder of its own, which is deleted with it. */
   async assignTask(threadId: string, assistantId: string | null): Promise<Thread> {
     const thread = this.#requireThread(threadId);
     if (isAssistantSetupThread(thread) && thread.assistantId && thread.assistantId !== assistantId)
       throw new Error(
         'The Getting started thread writes the instructions of the assistant it belongs to, so it cannot be moved to another assistant',
       );
+    const [from, to] = [thread.assistantId, assistantId ?? undefined].map((owner) =>
+      assistantThreadWorkspaceDirectory(threadId, owner),
+    );
+    // One that is bound to a project has its files there.
+    if (!thread.boundScope) await copyWorkspace(this.#options.configRoot, from, to, [ASSISTANT_REPORTS_DIRECTORY]);
     return this.#options.threadManager.updateThread(thread.projectId, threadId, {
       assistantId,
       ...(assistantId !== (thread.assistantId ?? null) && this.#freshClock(thread)),

@@ -1,7 +1,6 @@
 import { constants, cp, mkdir } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
-import { whenMissing } from '../../lib/error-code.ts';
 import { settingsAfterLeaving } from '../../lib/workspace/former-directories.ts';
 import { messageId } from '../../lib/ids.ts';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
@@ -17,7 +16,7 @@ import type { PrepareThreadOptions } from './thread-creation-service.ts';
 import type { ThreadRows } from './thread-rows.ts';
 import type { ThreadProjects } from './thread-scope-binding-service.ts';
 import { threadOwnedPaths } from './thread-sweep-service.ts';
-import { threadScratchDirectory, threadWorkspaceDirectory } from './thread-workspaces.ts';
+import { copyWorkspace, threadScratchDirectory, threadWorkspaceDirectory } from './thread-workspaces.ts';
 
 export interface ForkOrigin {
   parentThreadId: string;
@@ -86,7 +85,8 @@ export class ThreadForkService {
       );
       if (!copied.ok) throw new Error(copied.error);
       await this.#makeOwn(source, fork, ids);
-      await this.#copyWorkspace(source, fork);
+      // Without a project a thread has a folder of its own, and the conversation speaks of what its agent wrote there.
+      await copyWorkspace(this.#deps.configRoot, threadWorkspaceDirectory(source), threadWorkspaceDirectory(fork));
       await this.#writeOrigin(fork, { parentThreadId: threadId, forkedAt: Date.now() });
       // Nobody waits for it.
       void this.forked.run(source, fork, ids);
@@ -143,20 +143,6 @@ export class ThreadForkService {
       );
       database.run('UPDATE agent_messages SET parts = ? WHERE id = ?', JSON.stringify(copied), id);
     }
-  }
-
-  /** Without a project a thread has a folder of its own, and the conversation speaks of what its agent wrote there. */
-  async #copyWorkspace(source: Thread, fork: Thread): Promise<void> {
-    const [from, to] = [source, fork].map((thread) => threadWorkspaceDirectory(thread));
-    if (!from || !to || from === to) return;
-    const { configRoot } = this.#deps;
-    const scratch = join(configRoot, from, '.tdl/tmp');
-    await cp(join(configRoot, from), join(configRoot, to), {
-      recursive: true,
-      verbatimSymlinks: true,
-      mode: constants.COPYFILE_FICLONE,
-      filter: (path) => path !== scratch,
-    }).catch(whenMissing(undefined));
   }
 
   async #writeOrigin(fork: Thread, origin: ForkOrigin): Promise<void> {

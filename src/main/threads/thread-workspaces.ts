@@ -1,4 +1,6 @@
+import { constants, cp, lstat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { whenMissing } from '../../lib/error-code.ts';
 import type { Project } from '../../lib/types/project.ts';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -29,6 +31,27 @@ export function threadWorkspaceDirectory({
     default:
       return undefined;
   }
+}
+
+/** Takes along what agents wrote, except for what is `left`. Nothing that the other folder holds already is replaced. */
+export async function copyWorkspace(
+  configRoot: string,
+  from: string | undefined,
+  to: string | undefined,
+  left: readonly string[] = [],
+): Promise<void> {
+  if (!from || !to || from === to) return;
+  const staying = new Set(['.tdl/tmp', ...left].map((name) => join(configRoot, from, name)));
+  await cp(join(configRoot, from), join(configRoot, to), {
+    recursive: true,
+    verbatimSymlinks: true,
+    mode: constants.COPYFILE_FICLONE,
+    async filter(path, copy) {
+      if (staying.has(path)) return false;
+      const present = await lstat(copy).catch(whenMissing(undefined));
+      return !present || (present.isDirectory() && (await lstat(path)).isDirectory());
+    },
+  }).catch(whenMissing(undefined));
 }
 
 /** The folder for a thread's exports and other by-products: in its project, or in its own workspace. */
