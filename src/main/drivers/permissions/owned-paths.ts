@@ -16,6 +16,9 @@ export const SCRATCH_RESERVED_DIRECTORIES = [
   'work',
 ] as const;
 
+/** What tests and builds leave there is nobody's work, unless the project itself lies there. */
+const TEMPORARY = '/tmp';
+
 /** An installation or the start of a program writes them anew. */
 const LOCK = /(?:\.(?:lock|pid)|[\\/](?:package-lock\.json|pnpm-lock\.yaml))$/;
 
@@ -32,6 +35,10 @@ export class OwnedPaths {
   private readonly scratchReserved: readonly string[];
   private readonly workspaceReserved: readonly string[];
   private readonly files: PolicyFiles;
+  /** Of the project. */
+  readonly isLostWithoutUndo: NonNullable<PermissionPolicyOptions['isLostWithoutUndo']>;
+  /** Whether it is neither the session's own nor anything temporary. */
+  readonly isOutside: (path: string) => boolean;
 
   constructor(options: PermissionPolicyOptions) {
     this.files = options.files ?? policyFiles;
@@ -45,6 +52,9 @@ export class OwnedPaths {
       this.scratchPaths.filter((root) => toPosixPath(root).endsWith(`/${TDL_SCRATCH_DIRECTORY}`)),
     );
     this.workspaceReserved = reservedIn(this.workspaceRoots.map((root) => resolvePath(root, TDL_SCRATCH_DIRECTORY)));
+    // Where no turn is under way, git's word must do.
+    this.isLostWithoutUndo = options.isLostWithoutUndo ?? ((path) => this.isIgnored(path));
+    this.isOutside = this.outsideMatcher();
   }
 
   resolve(path: string): string {
@@ -111,7 +121,7 @@ export class OwnedPaths {
     const isOwned = (root: string): boolean =>
       this.isWithoutLink(root, resolved === root ? root : parentPath(resolved));
     return (
-      this.isAgentCreatedPath(resolved) ||
+      this.holdsOnlyCreated(resolved) ||
       ((LOCK.test(resolved) || this.isMade(resolved)) &&
         isOwned(this.projectRoot) &&
         !isWithinAny(this.scratchReserved, resolved)) ||
@@ -172,11 +182,31 @@ export class OwnedPaths {
       : undefined;
   }
 
+  /** Others may have put something into a folder since the session made it. What can be had again doesn't count. */
+  private holdsOnlyCreated(path: string): boolean {
+    if (!this.isAgentCreatedPath(path)) return false;
+    const isLost = isWithinDirectory(this.projectRoot, path)
+      ? this.isLostWithoutUndo(path, false)
+      : this.isOutside(path);
+    return !isLost || this.files.list(path).every((name) => this.holdsOnlyCreated(resolvePath(path, name)));
+  }
+
   /** Removing the folder would take the app's own files along. */
   private holdsReserved(resolved: string): boolean {
     return [...this.scratchReserved, ...this.workspaceReserved].some(
       (folder) => isWithinDirectory(resolved, folder) && folder !== resolved,
     );
+  }
+
+  private outsideMatcher(): (path: string) => boolean {
+    const withTargets = (paths: readonly string[]): string[] => [
+      ...new Set(paths.flatMap((path) => [path, this.files.realPath(path) ?? path])),
+    ];
+    const own = withTargets([this.projectRoot, ...this.workspaceRoots, ...this.scratchPaths]);
+    const temporary = withTargets([TEMPORARY]);
+    const isTemporary = (path: string): boolean =>
+      temporary.some((folder) => isWithinDirectory(folder, path) && path !== folder);
+    return (path) => !isWithinAny(own, path) && (isTemporary(this.projectRoot) || !isTemporary(path));
   }
 
   private isWithoutLink(root: string, path: string, from: 'root' | 'below' = 'root'): boolean {

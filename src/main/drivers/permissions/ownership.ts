@@ -6,9 +6,6 @@ import type { Script } from './program-texts.ts';
 import { protectedFilesOf, protectedNameMatcher } from './protected-paths.ts';
 import type { Ownership } from './script-steps.ts';
 
-/** What tests and builds leave there is nobody's work, unless the project itself lies there. */
-const TEMPORARY = '/tmp';
-
 /** A line of a script, and no comment, that may name a file elsewhere. */
 const LEAVES_PROJECT = /^(?!\s*#).*(?:~|\bHOME\b|\.\.|[\s"'=@:]\/)/;
 
@@ -18,23 +15,12 @@ export function ownershipOf(
   files: PolicyFiles,
   patterns: readonly string[],
   {
-    // Where no turn is under way, git's word must do.
-    isLostWithoutUndo = (path) => owned.isIgnored(path),
     onReplaced = () => {},
     refused = [],
     addresses = new Map(),
-  }: Pick<PermissionPolicyOptions, 'isLostWithoutUndo' | 'onReplaced' | 'refused' | 'addresses'>,
+  }: Pick<PermissionPolicyOptions, 'onReplaced' | 'refused' | 'addresses'>,
 ): Ownership {
-  const { projectRoot, workspaceRoots, scratchPaths } = owned;
-  const withTargets = (paths: readonly string[]): string[] => [
-    ...new Set(paths.flatMap((path) => [path, files.realPath(path) ?? path])),
-  ];
-  const own = withTargets([projectRoot, ...workspaceRoots, ...scratchPaths]);
-  const temporary = withTargets([TEMPORARY]);
-  const isTemporary = (path: string): boolean =>
-    temporary.some((folder) => isWithinDirectory(folder, path) && path !== folder);
-  const isOutside = (path: string): boolean =>
-    !own.some((root) => isWithinDirectory(root, path)) && (isTemporary(projectRoot) || !isTemporary(path));
+  const { projectRoot, isOutside, isLostWithoutUndo } = owned;
   // The project's own are its scripts' to use.
   const secretIn = ({ text, folder }: Script): string | undefined => {
     if (patterns.length === 0) return undefined;

@@ -275,6 +275,31 @@ describe('PermissionPolicy', () => {
     });
   });
 
+  it('removes a folder that the session made only while nobody else has put anything there that is lost with it', () => {
+    const folders: Record<string, string[]> = {
+      '/h/trip': ['plan', 'photos'],
+      '/h/trip/photos': ['beach.jpg'],
+      '/h/draft': ['plan', 'notes'],
+      '/h/draft/notes': ['a'],
+      '/tmp/trial': ['beach.jpg'],
+      '/p/demo': ['beach.jpg'],
+      '/p/film': ['beach.mp4'],
+    };
+    const made = ['/h/trip/plan', '/h/trip/photos', '/h/draft/plan', '/h/draft/notes', '/h/draft/notes/a'];
+    const options = {
+      files: { ...files, list: (folder: string) => folders[folder] ?? [] },
+      agentCreatedPaths: [...Object.keys(folders), ...made],
+      isLostWithoutUndo: (path: string) => !path.startsWith('/p/demo'),
+    };
+    const passes = (request: PolicyRequest): boolean => judge(request, options).approved;
+    const removed = Object.keys(folders).filter((folder) =>
+      passes({ permission: 'bash', commands: [`rm -rf ${folder}`] }),
+    );
+    expect(removed).toEqual(['/h/draft', '/h/draft/notes', '/tmp/trial', '/p/demo']);
+    expect(passes({ permission: 'bash', commands: ['cd /h && ls && rm -rf trip/*'] })).toBe(false);
+    expect(passes({ permission: 'delete_file', path: '/h/trip' })).toBe(false);
+  });
+
   // A proven removal opens no way for what comes with it.
   it.each<[PolicyRequest, Partial<PermissionPolicyOptions>, RegExp]>([
     [
