@@ -1,4 +1,5 @@
 import { GenerationClock } from '../../../lib/conversation/generation-clock.ts';
+import type { PermissionLevel } from '../../../lib/permission-level.ts';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import type { PendingPermission } from '../../../lib/types/pending-permission.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
@@ -39,6 +40,8 @@ export interface ChildSession extends Pick<
 > {
   /** The thread's own, also for a child of a child. */
   parentSessionId: string;
+  /** Of one that tries again, and of those that it starts. The others have that of the thread's turn. */
+  permissionLevel?: PermissionLevel;
   /** As the conversation shows it. */
   card: SubagentPart;
 }

@@ -222,10 +222,12 @@ export class ChatEnginePermissions extends EngineUnit {
   }
 
   async #judge(
-    session: SessionRecord,
+    root: SessionRecord,
     request: PermissionRequest,
     review?: BrowserActionReview,
   ): Promise<PermissionDecision> {
+    const { permissionLevel = root.permissionLevel } = this.host.state.childSessions.get(request.sessionId) ?? {};
+    const session = { ...root, permissionLevel };
     const replaced = new Set<string>();
     const policy = await this.#policyOf(session, request.sessionId, (path) => replaced.add(path));
     const asked = policyRequestOf(request);

@@ -37,6 +37,7 @@ import { messagesFromCard, runningWorkers } from './subagent-cards.ts';
 import { maskMessages } from '../../../base/secret-masks.ts';
 import { setSessionStatus } from '../sessions/shown-status.ts';
 import { stopSession } from '../turns/stops.ts';
+import { turnAccess } from '../turns/turn-access.ts';
 import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
 import { touchUserActivity } from '../cards/card-timer.ts';
 
@@ -67,8 +68,14 @@ export class ChatEngineSubagents extends EngineUnit {
     const known = childSessions.get(childSessionId)?.card;
     if (known?.id === event.part.id && known.activity.retriedAt !== undefined) return;
     const { projectId, threadId, projectPath, driverId, accountId, sessionId: parentSessionId } = root;
+    const { permissionLevel } = childSessions.get(event.sessionId) ?? {};
     const at = { sessionId: childSessionId, projectId, threadId, projectPath, driverId, parentSessionId };
-    childSessions.set(childSessionId, { ...at, ...(accountId && { accountId }), card: event.part });
+    childSessions.set(childSessionId, {
+      ...at,
+      ...(accountId && { accountId }),
+      ...(permissionLevel && { permissionLevel }),
+      card: event.part,
+    });
     if (isOver(status)) this.#ended(childSessionId);
   }
 
@@ -115,14 +122,19 @@ export class ChatEngineSubagents extends EngineUnit {
       throw new Error(`${driver.name} cannot let one sub-agent try again. Ask for its work in a message.`);
     const stored = await threadManager.loadSubagentMessages(projectId, threadId, sessionId);
     const { providerId, modelId } = stored.findLast((message) => message.providerId && message.modelId) ?? {};
-    const settings = validateThreadSettings({ ...thread.settings, ...(modelId && { providerId, modelId }) });
+    const chosen = validateThreadSettings({ ...thread.settings, ...(modelId && { providerId, modelId }) });
+    const { settings } = turnAccess(projectId, chosen);
+    const { permissionLevel = 'auto_review' } = settings;
     // What the child asks is shown on the thread, which nobody may have used since the start.
     if (!this.host.sessionRegistry.has(child.parentSessionId))
       registerStoredSession(this.host, thread, { ...child, sessionId: child.parentSessionId });
     units.turns.beginTurn(sessionId, driver);
     const { error: _error, ...activity } = child.card.activity;
     const start = Date.now();
-    this.#show(child, { ...activity, status: 'running', background: true, retriedAt: start, time: { start } });
+    this.#show(
+      { ...child, permissionLevel },
+      { ...activity, status: 'running', background: true, retriedAt: start, time: { start } },
+    );
     setSessionStatus(this.host, sessionId, { state: 'working' });
     try {
       const prompt = { sessionId, settings, text: RETRY_PROMPT, attachments: [], userMessageId: messageId() };

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { PermissionLevel } from '../../../../lib/permission-level.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import { answer, ScriptedDriver, type TurnScript } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
@@ -62,6 +63,27 @@ test('a sub-agent that tries again after a restart asks on its thread, and its c
   expect(told.at(-1)?.parts).toMatchObject([{ text: 'Twelve' }]);
   expect(await reread()).toEqual(await card());
   expect(await card()).not.toHaveProperty('error');
+});
+
+test('what a sub-agent asks as it tries again is judged by the level chosen since', async () => {
+  const driver = new ScriptedDriver();
+  await using running = await start(driver);
+  const { engine, retry } = running;
+  const choose = (permissionLevel: PermissionLevel) =>
+    engine.threadManager.updateSettings(...THREAD, { harnessId: driver.id, permissionLevel });
+  await choose('full_access');
+  await running.reread();
+  expect(engine.sessionRegistry.get('parent')).toMatchObject({ permissionLevel: 'full_access' });
+  await choose('auto_review');
+  driver.play((turn) => {
+    turn.accept();
+    const { sessionId } = turn;
+    const permission = { id: 'removal', sessionId, permission: 'bash', patterns: ['rm -rf src'], metadata: {} };
+    turn.emit({ type: 'permission.asked', sessionId, permission });
+  });
+  await retry();
+  await vi.waitFor(() => expect(engine.state.pendingPermissions.size).toBe(1));
+  expect(driver.replies).toEqual([]);
 });
 
 test.for<{ end: string; script: TurnScript; stop?: boolean; shows: object }>([
