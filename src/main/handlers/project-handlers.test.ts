@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, readdir, readFile, realpath, rename, rm, symlink, write
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { isolateGit, TestRepository } from '../../../test/support/git-repository.ts';
 import type { InvokeChannel } from '../../lib/ipc/contracts.ts';
 import { DEFAULT_CONFIG } from '../../lib/settings/settings.ts';
 import type { AppConfig } from '../../lib/types/app-config.ts';
@@ -25,6 +26,7 @@ import { registerProjectHandlers } from './project-handlers.ts';
 import { registerScopeHandlers } from './scope-handlers.ts';
 import { issueAddress, registerSystemHandlers } from './system-handlers.ts';
 
+isolateGit();
 const backgroundIo = createBackgroundIo();
 let home: string;
 let app: Awaited<ReturnType<typeof start>>;
@@ -314,6 +316,24 @@ test('deleting a project can erase its folder, and refuses before it has erased 
   const clone = await app.invoke('project:create', { name: 'Clone', path: await folder('config/projects-gh/clone') });
   await app.invoke('project:delete', clone.id, true);
   expect(await readdir(join(home, 'config/projects-gh'))).toEqual([]);
+});
+
+test('a folder stays while work trees elsewhere have their commits in it', async () => {
+  const repo = TestRepository.create(join(home, 'shop'));
+  repo.commit('Start', { a: '1' });
+  const { id } = await app.invoke('project:create', { name: 'Shop', path: repo.path });
+  const feature = repo.worktree(join(home, 'shop-feature'), 'feature');
+  repo.worktree(join(repo.path, 'trees/inside'), 'inside');
+  repo.worktree(join(home, 'config/projects', id, 'scope/managed'), 'managed');
+  repo.worktree(join(home, 'gone'), 'gone');
+  await rm(join(home, 'gone'), { recursive: true });
+  await expect(app.invoke('project:delete', id, true)).rejects.toThrow(`lie in it (${feature.path}). Remove those`);
+  expect(feature.subjects()).toEqual(['Start']);
+
+  const other = await app.invoke('project:create', { name: 'Feature', path: feature.path });
+  await app.invoke('project:delete', other.id, true);
+  await app.invoke('project:delete', id, true);
+  expect(await readdir(home)).toEqual(['config']);
 });
 
 test('folders that hold more than a project are never erased', async () => {

@@ -9,6 +9,7 @@ import { Logger } from '../base/logger.ts';
 import { canonicalPath, isInside } from '../base/contained-path.ts';
 import type { ProjectDeletionJob } from './project-deletion-queue.ts';
 import { MANAGED_CLONES_FOLDER } from './project-clone.ts';
+import { listWorktrees } from './scope-worktree/worktree-git.ts';
 
 export interface ProjectDeletionServices {
   configRoot: string;
@@ -106,7 +107,7 @@ export async function deleteProjectCascade(
   services.scopeManager.forgetProject(projectId);
   await services.onDeleted(projectId);
   services.projectFilesService.disposeProject(projectId);
-  await purgeTrees(services.backgroundIo, [join(services.configRoot, 'projects', projectId)], true, log);
+  await purgeTrees(services.backgroundIo, [dataFolderOf(services.configRoot, projectId)], true, log);
   services.onFreedSpace();
 }
 
@@ -128,7 +129,19 @@ export async function purgeTrees(
   }
 }
 
-/** Refuses a folder in which other projects lie, archived ones too. */
+/** What the app keeps for a project, its managed work trees among it. */
+const dataFolderOf = (configRoot: string, projectId: string): string => join(configRoot, 'projects', projectId);
+
+/** Those whose commits lie in the folder, but which are neither in there nor in what else is deleted. */
+async function workTreesLeftBehind(folder: string, data: string): Promise<string[]> {
+  const leaving = [await canonicalPath(folder), await canonicalPath(data)];
+  const [main, ...linked] = await listWorktrees(folder).catch(() => []);
+  const isLeaving = (path: string): boolean => leaving.some((each) => isInside(each, path));
+  if (!main || !isLeaving(main.path)) return [];
+  return linked.flatMap(({ path, prunable }) => (prunable || isLeaving(path) ? [] : path));
+}
+
+/** Refuses a folder in which other projects lie, archived ones too, or the history of work trees that stay. */
 export async function eraseFolder(
   { backgroundIo, configRoot, projectManager, log }: FolderErasure,
   path: string,
@@ -144,6 +157,12 @@ export async function eraseFolder(
       `The folder can't be deleted: other projects lie in it (${names}). Delete those first, or keep the folder.`,
     );
   }
+  const data = projectId === undefined ? target : dataFolderOf(configRoot, projectId);
+  const workTrees = await workTreesLeftBehind(target, data);
+  if (workTrees.length > 0)
+    throw new Error(
+      `The folder can't be deleted: the commits of other work trees lie in it (${workTrees.join(', ')}). Remove those first, or keep the folder.`,
+    );
   await stopWork?.();
   if ((await purgeTrees(backgroundIo, [target], true, log)).length > 0)
     throw new Error('The project folder could not be deleted');
