@@ -2,7 +2,7 @@ import type { ReceiptFile, ReceiptFileStatus } from '../../../lib/types/run-rece
 
 export type GitRangeFile = ReceiptFile;
 
-type RangeStatus = Pick<GitRangeFile, 'path' | 'oldPath' | 'status'>;
+export type RangeStatus = Pick<GitRangeFile, 'path' | 'oldPath' | 'status'>;
 type RangeCounts = Omit<GitRangeFile, 'status'>;
 
 const STATUSES: Readonly<Record<string, ReceiptFileStatus>> = {

@@ -63,6 +63,12 @@ export async function isAncestor(git: GitClient, ancestor: string, descendant: s
   return base === commit;
 }
 
+/** Whether a rebase onto the commit would change nothing. It takes merges apart. */
+export async function isBuiltOn(git: GitClient, commit: string): Promise<boolean> {
+  const merges = ['rev-list', '--merges', '--max-count=1', 'HEAD', '--not', commit, '--'] as const;
+  return (await isAncestor(git, commit, 'HEAD')) && (await git.read(...merges)) === '';
+}
+
 /** Where git keeps this checkout's own files; a worktree's lie in the main repository. */
 export async function gitDirPath(git: GitClient): Promise<string> {
   const usual = join(git.directory, '.git');

@@ -101,6 +101,7 @@ export class GitServiceCommits {
       const notStarted = new GitRefusal(`${deleting} could not start, so nothing was changed`);
       // From a commit of another branch, the rebase would move this one onto foreign history.
       if ((await conflictState()) !== 'none' || !(await isAncestor(git, target, 'HEAD'))) throw notStarted;
+      await assertIgnoredStays(git, 'rebase', `${target}^`, target);
       try {
         await git.run('rebase', '--onto', `${target}^`, target);
       } catch (error) {

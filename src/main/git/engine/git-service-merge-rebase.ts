@@ -7,7 +7,7 @@ import { pathIsAccessible } from '../../base/stored-files.ts';
 import type { GitClient } from './git-client.ts';
 import { GitRefusal, rebaseFailureDetail } from './git-failures.ts';
 import { mapMergeResult } from './git-parsers.ts';
-import { assertTreeIsh, gitDirPath, isAncestor } from './git-reads.ts';
+import { assertTreeIsh, gitDirPath, isBuiltOn } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';
 import { readStatus } from './git-status.ts';
 import { assertIgnoredStays } from './unversioned-files.ts';
@@ -108,7 +108,7 @@ export async function integrate(
   command: 'merge' | 'rebase',
   ...args: [...options: string[], target: string]
 ): Promise<Stop | undefined> {
-  await assertIgnoredStays(git, command === 'merge' ? 'merge' : 'switch', args.at(-1));
+  await assertIgnoredStays(git, command, args.at(-1));
   return stopOf(git, command, ...args);
 }
 
@@ -132,9 +132,8 @@ export async function stopOf(git: GitClient, ...args: string[]): Promise<Stop | 
 
 /** Counts the commits that a rebase would make anew although a remote has them. */
 export async function pushedBeyond(git: GitClient, onto: string): Promise<number> {
-  const count = async (kind: string, ...known: string[]): Promise<number> =>
-    Number(await git.read('rev-list', '--count', kind, 'HEAD', '--not', onto, ...known, '--'));
-  // Nothing moves then, but a merge among them is taken apart.
-  if ((await isAncestor(git, onto, 'HEAD')) && (await count('--merges')) === 0) return 0;
-  return (await count('--no-merges')) - (await count('--no-merges', '--remotes'));
+  if (await isBuiltOn(git, onto)) return 0;
+  const count = async (...known: string[]): Promise<number> =>
+    Number(await git.read('rev-list', '--count', '--no-merges', 'HEAD', '--not', onto, ...known, '--'));
+  return (await count()) - (await count('--remotes'));
 }

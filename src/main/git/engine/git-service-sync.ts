@@ -117,7 +117,7 @@ async function lookAhead(git: GitClient, rebases: boolean, ...source: string[]):
   // The pull itself says that there is nothing to pull from.
   if (source.length === 0 && !(await upstreamOf(git))) return;
   await git.run('fetch', ...source);
-  await assertIgnoredStays(git, rebases ? 'switch' : 'merge', source.length > 0 ? 'FETCH_HEAD' : '@{upstream}');
+  await assertIgnoredStays(git, rebases ? 'rebase' : 'merge', source.length > 0 ? 'FETCH_HEAD' : '@{upstream}');
 }
 
 const upstreamOf = (git: GitClient): Promise<string> => git.ask('rev-parse', '--symbolic-full-name', '@{upstream}');

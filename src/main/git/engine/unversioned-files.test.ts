@@ -32,7 +32,7 @@ test('a file that git ignores is replaced by no commit that has another version 
       sync: () => git.syncWith(repo.path, { direction: 'from', strategy: 'merge', peer }),
     };
     for (const [name, way] of Object.entries(ways)) {
-      await expect(way(), name).rejects.toThrow('in no commit here: .env. Move');
+      await expect(way(), name).rejects.toThrow('track here: .env. Move');
       expect(repo.read('.env'), name).toBe('mine');
     }
   };
@@ -54,7 +54,36 @@ test('a file that git ignores is replaced by no commit that has another version 
   // A reset would not even ask for one that git doesn't ignore.
   repo.git('rm', '-q', '--cached', 'b');
   repo.write({ b: 'mine' });
-  await expect(git.reset(repo.path, 'hard')).rejects.toThrow('in no commit here: b. Move');
+  await expect(git.reset(repo.path, 'hard')).rejects.toThrow('track here: b. Move');
+});
+
+test('a file that was tracked for a while outlives the commits of that time being made anew', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  const start = repo.commit('Start', { '.gitignore': '.env\n' });
+  repo.write({ '.env': 'old' });
+  repo.git('add', '-f', '.env');
+  const accident = repo.commit('By accident');
+  const between = repo.commit('Between', { a: '1' });
+  repo.publish(at('remote.git'));
+  repo.git('rm', '-q', '--cached', '.env');
+  const untracked = repo.commit('Untrack');
+  const side = repo.worktree(at('side'), 'side');
+  side.git('reset', '-q', '--hard', start);
+  side.commit('Aside', { b: '1' });
+  const refusal = 'track here: .env. Move';
+  for (const content of ['old', 'mine']) {
+    repo.write({ '.env': content });
+    await expect(git.deleteCommit(repo.path, between), content).rejects.toThrow(refusal);
+    await expect(git.rebase(repo.path, 'side'), content).rejects.toThrow(refusal);
+    expect(repo.read('.env')).toBe(content);
+  }
+  await expect(git.deleteCommit(repo.path, untracked)).rejects.toThrow(refusal);
+
+  // Nothing is made anew here, and there without the file.
+  await git.pullIntegrate(repo.path, { strategy: 'rebase' });
+  await git.deleteCommit(repo.path, accident);
+  expect([repo.read('.env'), repo.subjects()]).toEqual(['mine', ['Between', 'Start']]);
 });
 
 test('what git has a version of may give way to another', async () => {
@@ -82,7 +111,7 @@ test('what git has a version of may give way to another', async () => {
     repo.git('config', 'core.ignorecase', 'true');
     linkSync(join(repo.path, 'READ.md'), join(repo.path, 'Read.md'));
     repo.write({ 'docs/x.tmp': 'mine', 'b.tmp': 'mine' });
-    await expect(way()).rejects.toThrow('in no commit here: b.tmp, docs/x.tmp. Move');
+    await expect(way()).rejects.toThrow('track here: b.tmp, docs/x.tmp. Move');
     repo.write({ 'docs/x.tmp': null, 'b.tmp': null });
     await way();
     expect(repo.read('docs')).toBe('2');

@@ -6,7 +6,8 @@ import { BuildOutput } from '../build-output.ts';
 import { folderFiles } from '../project-listing.ts';
 import { type GitClient, literalPath } from './git-client.ts';
 import { GitRefusal, someOf } from './git-failures.ts';
-import { commitOf } from './git-reads.ts';
+import { parseNameStatus, type RangeStatus } from './git-ranges.ts';
+import { commitOf, isBuiltOn } from './git-reads.ts';
 
 const LOOKS = 32;
 
@@ -14,19 +15,31 @@ const LOOKS = 32;
 const WRITTEN = {
   merge: (commit: string) => ['--diff-filter=d', `HEAD...${commit}`],
   switch: (commit: string) => ['--diff-filter=d', `HEAD..${commit}`],
+  // And those of each commit that it makes anew.
+  rebase: (commit: string) => ['--diff-filter=d', `HEAD..${commit}`],
   reset: (commit: string) => ['--diff-filter=D', '--staged', commit],
 } as const;
 
 /**
  * Git writes over what it ignores without a word: an `.env` that somebody has committed by accident, or before it was ignored, would
- * replace one's own. What a build makes again may go.
+ * replace one's own. What a build makes again may go. A rebase makes anew what comes after `last`.
  */
-export async function assertIgnoredStays(git: GitClient, how: keyof typeof WRITTEN, target = 'HEAD'): Promise<void> {
+export async function assertIgnoredStays(
+  git: GitClient,
+  how: keyof typeof WRITTEN,
+  target = 'HEAD',
+  last = target,
+): Promise<void> {
   const commit = await commitOf(git, target);
   // Where there is none, git says so itself.
+  if (!commit || (how === 'rebase' && last === target && (await isBuiltOn(git, commit)))) return;
   const names = ['diff', '--name-only', '--no-renames', '--ignore-submodules=all'];
-  const written = commit ? await listOf(git, ...names, ...WRITTEN[how](commit), '--').catch(() => []) : [];
-  if (!commit || written.length === 0) return;
+  const steps = how === 'rebase' ? await changesAfter(git, last) : [];
+  const written = [
+    ...(await listOf(git, ...names, ...WRITTEN[how](commit), '--').catch(() => [])),
+    ...steps.flatMap(({ path, status }) => (status === 'deleted' ? [] : path)),
+  ];
+  if (written.length === 0) return;
   // On some disks a file that another version names in capitals is the one that is tracked here.
   const hasOneCase = (await git.ask('config', '--type=bool', 'core.ignorecase')) === 'true';
   const nameOf = (path: string): string => (hasOneCase ? path.toLowerCase() : path);
@@ -50,14 +63,16 @@ export async function assertIgnoredStays(git: GitClient, how: keyof typeof WRITT
     commit,
     standing.filter((path) => isFile.has(path)),
   );
-  const lost = standing.filter((path) => !same.has(path));
+  // A commit that is made anew may untrack the same file again, which takes it away.
+  const passing = new Set(steps.map(({ path }) => path));
+  const lost = standing.filter((path) => !same.has(path) || passing.has(path));
   if (lost.length === 0) return;
   // A reset doesn't ask. The others speak themselves of what git doesn't know yet.
   const told = new Set(how === 'reset' ? [] : await listOf(git, 'ls-files', '--others', '--exclude-standard'));
   const untold = lost.filter((path) => !told.has(path));
   if (untold.length > 0)
     throw new GitRefusal(
-      `Another version would replace what is in no commit here: ${someOf(untold)}. Move it elsewhere first, or delete it`,
+      `Another version would replace what git doesn't track here: ${someOf(untold)}. Move it elsewhere first, or delete it`,
     );
 }
 
@@ -86,6 +101,12 @@ export async function assertFoldersStay(
         `${path} is a folder by now, and would go with what is in it: ${someOf(lost)}. Move it elsewhere first`,
       );
   }
+}
+
+/** What each commit of this branch after that one changed, merges left out. */
+async function changesAfter(git: GitClient, last: string): Promise<RangeStatus[]> {
+  const shown = ['--format=', '--name-status', '--no-renames', '--ignore-submodules=all'];
+  return parseNameStatus(await git.ask('log', '-z', '--no-merges', ...shown, `${last}..HEAD`, '--'));
 }
 
 /** Those of the files that are as the commit has them. There may be thousands. */

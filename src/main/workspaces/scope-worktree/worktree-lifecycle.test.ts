@@ -201,7 +201,7 @@ test('a merge replaces no ignored file, also where the project is a folder of it
   writeFileSync(join(project.path, '.env'), 'mine');
   const request = [target, { projectId: 'p', scopeBucketId: 'default' }, 'merge-keep'] as const;
   const { confirmationId } = await service.mergePreflight(...request);
-  await expect(service.confirmMerge(...request, confirmationId)).rejects.toThrow('in no commit here: app/.env');
+  await expect(service.confirmMerge(...request, confirmationId)).rejects.toThrow('track here: app/.env');
   expect(readFileSync(join(project.path, '.env'), 'utf8')).toBe('mine');
 });
 
