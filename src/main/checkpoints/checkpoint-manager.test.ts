@@ -517,6 +517,28 @@ describe('others work in the folder at the same time', () => {
     });
   });
 
+  test('an assistant in the folder of a project is one of those others', async () => {
+    database.run('PRAGMA foreign_keys = OFF');
+    database.run(
+      `INSERT INTO threads (id, project_id, provider_id, title, status, created_at, updated_at, last_activity)
+       VALUES ('task', 'assistants', '', 'Task', 'created', 0, 0, 0)`,
+    );
+    const [own, task] = [await begin('own'), await begin('task', undefined, 'assistants')];
+    expect(await manager.activeTurnThreadIds('p', project)).toEqual(new Set(['own', 'task']));
+    write({ 'both.txt': 'B', 'theirs.txt': 'T' });
+    const proven = (...paths: string[]): CompleteTurnOptions => ({
+      changeSources: new Map(paths.map((path) => [path, [source('Edit')]])),
+      precisePaths: new Set(paths),
+    });
+    await end(task, proven('both.txt', 'theirs.txt'));
+    expect(changesOf(await end(own, proven('both.txt')))).toEqual(['created both.txt']);
+    expect(await manager.planUndo('p', 'own', own.id, 'before')).toMatchObject({
+      sure: [],
+      shared: ['both.txt'],
+      others: ['Task'],
+    });
+  });
+
   test('the undo of a turn that went on with a file it had half written brings the whole file back', async () => {
     write({ 'own.txt': 'whole', 'both.txt': 'b' });
     const proven = (...paths: string[]): CompleteTurnOptions => ({

@@ -443,14 +443,15 @@ export class CheckpointStore {
     return usablePid(this.ledgerRow(projectId, threadId)?.owner_pid);
   }
 
-  /** Those that change files here, in any work tree of the project or in one folder. */
+  /** Those that change files here: in any work tree of the project or, whichever project they belong to, in one folder. */
   async activeTurnThreadIds(projectId: string, folder?: string): Promise<ReadonlySet<string>> {
-    const root = folder === undefined ? null : await canonicalPath(folder);
+    const [place, value] =
+      folder === undefined
+        ? ['active.project_id', projectId]
+        : [`json_extract(r.data, '$.before.projectRoot')`, await canonicalPath(folder)];
     const rows = await this.queryRows<{ thread_id: string }>(
-      `SELECT thread_id FROM active_turns WHERE project_id = ?
-         AND EXISTS (SELECT 1 FROM turn_checkpoints r WHERE r.turn_id = active_turns.turn_id
-           AND coalesce(? = json_extract(r.data, '$.before.projectRoot'), 1))`,
-      [projectId, root],
+      `SELECT active.thread_id FROM active_turns active JOIN turn_checkpoints r ON r.turn_id = active.turn_id WHERE ${place} = ?`,
+      [value],
       0,
     );
     return new Set(rows.map((row) => row.thread_id));

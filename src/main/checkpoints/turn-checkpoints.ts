@@ -141,7 +141,7 @@ export interface TurnCheckpoints {
   tellUndoneAgain(projectId: string, threadId: string, copy?: ThreadCopy): Promise<void>;
   list(projectId: string, threadId: string): Promise<TurnCheckpoint[]>;
   activeTurnOwnerPid(projectId: string, threadId: string): Promise<number | null>;
-  /** Those that work in a folder, or anywhere in the project. */
+  /** Those that work in a folder, whichever project they belong to, or anywhere in the project. */
   activeTurnThreadIds(projectId: string, folder?: string): Promise<ReadonlySet<string>>;
   fingerprint(projectId: string, projectPath: string, options?: { reuseRecent?: boolean }): Promise<ProjectFingerprint>;
   diffFingerprints(projectId: string, before: ProjectFingerprint, after: ProjectFingerprint): string[];

@@ -55,8 +55,12 @@ const ORPHANED_TURN_GRACE_MS = 1_800_000;
 /** No turn runs longer, so older records need not be read for the time they ended. */
 const LONGEST_TURN_MS = 7 * 86_400_000;
 const MAX_TRANSCRIPT_ROWS = 240;
-/** A project's threads may work in several work trees, where the same path is another file. */
-const IN_FOLDER = `json_extract(r.data, '$.before.projectRoot') = ?`;
+/**
+ * The turns that may have gone on at a time or later in one folder. Assistants work in the folders of projects, too, and the same
+ * path in another work tree is another file, so no project tells. An index finds the young ones: the others are not read.
+ */
+export const SINCE_IN_FOLDER = `r.rowid IN (SELECT rowid FROM turn_checkpoints WHERE created_at >= ? - ${LONGEST_TURN_MS})
+  AND json_extract(r.data, '$.before.projectRoot') = ?`;
 /** More files are read faster with all others of their folder, most of which are known. */
 const MOST_READ_ALONE = 100;
 const MOST_GIT_READS = 8;
@@ -90,7 +94,8 @@ export function completeTurn(store: CheckpointStore, request: TurnEnd): Promise<
       (ended) => store.saveEnded(ended),
     );
     store.knownFiles.saveSoon(projectId, () => store.tracker(projectId).knownFiles());
-    if ((await store.activeTurnThreadIds(projectId)).size === 0) store.userRestores.forget(record.before.projectRoot);
+    const { projectRoot } = record.before;
+    if ((await store.activeTurnThreadIds(projectId, projectRoot)).size === 0) store.userRestores.forget(projectRoot);
     await store.removeLeftOpenings(projectId);
     return record;
   });
@@ -290,7 +295,7 @@ async function othersPaths(
  */
 async function withEarlierAttempt(
   store: CheckpointStore,
-  { projectId, threadId }: TurnCheckpoint,
+  { threadId }: TurnCheckpoint,
   before: CheckpointSnapshot,
   unproven: readonly CheckpointChange[],
   evidence: TurnEvidence,
@@ -301,8 +306,8 @@ async function withEarlierAttempt(
   if (proven.length === 0) return before;
   const others = await store.queryRows<{ path: string }>(
     `SELECT DISTINCT json_extract(entry.value, '$.path') AS path FROM turn_checkpoints r, json_each(r.data, '$.changes') entry
-     WHERE r.project_id = ? AND r.thread_id <> ? AND ${IN_FOLDER} AND coalesce(json_extract(r.data, '$.completedAt'), ?) >= ?`,
-    [projectId, threadId, before.projectRoot, before.createdAt, before.createdAt],
+     WHERE r.thread_id <> ? AND ${SINCE_IN_FOLDER} AND coalesce(json_extract(r.data, '$.completedAt'), ?) >= ?`,
+    [threadId, before.createdAt, before.projectRoot, before.createdAt, before.createdAt],
     0,
   );
   const foreign = new Set(others.map(({ path }) => path));
@@ -327,7 +332,10 @@ async function storedAttribution(
     store.lastSeenRunning(turn),
   ]);
   const ownThreadIds = new Set(family.map(({ id }) => id));
-  const rivals = [...running, ...(lastSeen === undefined ? [] : await threadsSettledSince(store, turn, lastSeen))];
+  const rivals = [
+    ...running,
+    ...(lastSeen === undefined ? [] : await threadsSettledSince(store, before.projectRoot, lastSeen)),
+  ];
   const paths = new Set(difference.map(({ path }) => path));
   const changeSources = evidenceOfChanges(before.projectRoot, transcript, paths);
   const isLater = (path: string, time: number) => changedAfter(join(before.projectRoot, path), time);
@@ -349,15 +357,11 @@ async function storedAttribution(
 }
 
 /** Those whose turns ran until the same end of the app are settled one after another, and each may have written a file. */
-async function threadsSettledSince(
-  store: CheckpointStore,
-  { projectId, createdAt, before }: TurnCheckpoint,
-  time: number,
-): Promise<string[]> {
+async function threadsSettledSince(store: CheckpointStore, projectRoot: string, time: number): Promise<string[]> {
   const rows = await store.queryRows<{ thread_id: string }>(
     `SELECT DISTINCT thread_id FROM turn_checkpoints r
-     WHERE project_id = ? AND created_at >= ? AND ${IN_FOLDER} AND json_extract(data, '$.completedAt') >= ?`,
-    [projectId, createdAt - LONGEST_TURN_MS, before.projectRoot, time],
+     WHERE ${SINCE_IN_FOLDER} AND json_extract(data, '$.completedAt') >= ?`,
+    [time, projectRoot, time],
     0,
   );
   return rows.map(({ thread_id: id }) => id);
@@ -549,7 +553,7 @@ const LEADS = `WITH RECURSIVE leads (id) AS (SELECT coordinator_thread_id FROM t
 /** What turns have changed that ended since: with proof, on records that know none, and last what they had to leave to nobody. */
 const ENDED_MEANWHILE = `WITH ended AS MATERIALIZED (
     SELECT thread_id, json_extract(data, '$.completedAt') AS completed_at, data FROM turn_checkpoints r
-    WHERE project_id = ? AND thread_id <> ? AND created_at >= ? AND ${IN_FOLDER}
+    WHERE thread_id <> ? AND ${SINCE_IN_FOLDER}
       AND json_extract(data, '$.status') IN ('completed', 'failed', 'interrupted') AND json_extract(data, '$.completedAt') >= ?)
   SELECT thread_id, completed_at, entry.key AS path, json_array_length(entry.value) AS sources,
     EXISTS (SELECT 1 FROM json_each(entry.value) WHERE json_extract(value, '$.verification') = 'tool-target-and-content') AS named
@@ -563,7 +567,7 @@ type ForeignOptions = Pick<CompleteTurnOptions, 'foreignPrecisePaths' | 'foreign
 
 export async function foreignClaimedPaths(
   store: CheckpointStore,
-  { id, projectId, threadId, before }: TurnCheckpoint,
+  { id, threadId, before }: TurnCheckpoint,
   { foreignPrecisePaths, foreignWindowPaths, ownThreadIds }: ForeignOptions = {},
 ): Promise<ForeignClaims> {
   // What others had written before, the turn has found so.
@@ -573,7 +577,7 @@ export async function foreignClaimedPaths(
   const contested = new Map<string, number>();
   const rows = await store.queryRows(
     ENDED_MEANWHILE,
-    [projectId, threadId, before.createdAt - LONGEST_TURN_MS, before.projectRoot, before.createdAt],
+    [threadId, before.createdAt, before.projectRoot, before.createdAt],
     FOREIGN_CHECKPOINT_SCAN_LIMIT,
   );
   const leads = new Set((await store.queryRows(LEADS, [threadId], 0)).map(({ id }) => id));
@@ -604,14 +608,14 @@ export function foreignClaimedPathsForLive(
 /** Threads whose turn began about then and never ended: a session that died leaves its files, but no ledger row. */
 export async function overlappingForeignThreadIds(
   store: CheckpointStore,
-  { projectId, threadId, before }: TurnCheckpoint,
+  { threadId, before }: TurnCheckpoint,
   endedAt: number,
   ownThreadIds?: ReadonlySet<string>,
 ): Promise<string[]> {
   const rows = await store.queryRows(
-    `SELECT thread_id FROM turn_checkpoints r WHERE project_id = ? AND thread_id <> ? AND ${IN_FOLDER} AND created_at BETWEEN ? AND ?
+    `SELECT thread_id FROM turn_checkpoints r WHERE thread_id <> ? AND created_at BETWEEN ? AND ? AND ${SINCE_IN_FOLDER}
        AND json_extract(data, '$.completedAt') IS NULL`,
-    [projectId, threadId, before.projectRoot, before.createdAt - ORPHANED_TURN_GRACE_MS, endedAt],
+    [threadId, before.createdAt - ORPHANED_TURN_GRACE_MS, endedAt, before.createdAt, before.projectRoot],
     ABANDONED_CHECKPOINT_SCAN_LIMIT,
   );
   return [

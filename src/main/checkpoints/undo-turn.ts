@@ -26,6 +26,7 @@ import type { RestoreStep } from '../git/project-restore.ts';
 import { leaveMovedLines } from './moved-lines.ts';
 import { findMoved, mayHoldLost } from './not-kept.ts';
 import { withoutOlderFiles } from './older-files.ts';
+import { SINCE_IN_FOLDER } from './turn-completion.ts';
 
 // All that a message led to is one turn to people. It is recorded in parts, one for each time that the agent was at work.
 
@@ -309,18 +310,12 @@ async function othersAtWork(
 ): Promise<string[]> {
   const [part] = parts;
   if (!part || shared.length === 0) return [];
+  const since = Math.min(...parts.map(({ createdAt }) => createdAt));
   const rows = await store.queryRows<{ title: string }>(
     `SELECT DISTINCT threads.title FROM turn_checkpoints r JOIN threads ON threads.id = r.thread_id, json_each(r.data, '$.changes') entry
-     WHERE r.project_id = ? AND r.thread_id <> ? AND json_extract(r.data, '$.completedAt') >= ?
-       AND json_extract(r.data, '$.before.projectRoot') = ?
+     WHERE r.thread_id <> ? AND ${SINCE_IN_FOLDER} AND json_extract(r.data, '$.completedAt') >= ?
        AND json_extract(entry.value, '$.path') IN (SELECT value FROM json_each(?))`,
-    [
-      part.projectId,
-      part.threadId,
-      Math.min(...parts.map(({ createdAt }) => createdAt)),
-      part.before.projectRoot,
-      JSON.stringify(shared),
-    ],
+    [part.threadId, since, part.before.projectRoot, since, JSON.stringify(shared)],
     0,
   );
   return rows.map(({ title }) => title);
