@@ -22,6 +22,7 @@ import type { ListedTurns, ToolSource, TurnCheckpoint } from '../../lib/types/ch
 import { CHANGED_SINCE } from '../../lib/types/turn-undo.ts';
 import type { CompleteTurnOptions } from './turn-checkpoints.ts';
 import { Database } from '../database/database.ts';
+import { moveProjectRows } from '../database/moved-project.ts';
 import { testDatabase } from '../database/test-database.ts';
 import { changeByHand, gitByHand, moveByHand } from './changes-by-hand.ts';
 import { CheckpointConnection } from './checkpoint-connection.ts';
@@ -803,6 +804,26 @@ test('a turn ends even when its folder is gone, and nobody ends a newer one for 
     null,
   ]);
   await expect(begin('t', undefined, '../p')).rejects.toThrow('Unsafe checkpoint identifier: ../p');
+});
+
+test('what was done in the folder of a project is undone where that lies now, also an assistant’s work and behind a link', async () => {
+  const [disk, link, newDisk] = [join(root, 'disk'), join(root, 'link'), join(root, 'new disk')];
+  project = join(disk, 'project');
+  symlinkSync(disk, link);
+  write({ 'a.txt': 'a', 'b.txt': 'b' });
+  const own = await turn(() => write({ 'a.txt': 'A' }));
+  const task = await begin('task', undefined, 'assistants');
+  write({ 'b.txt': 'B' });
+  await end(task);
+
+  renameSync(project, join(disk, 'moved'));
+  await moveProjectRows(database, 'p', join(link, 'project'), join(link, 'moved'));
+  // The link leads nowhere then.
+  renameSync(disk, newDisk);
+  await moveProjectRows(database, 'p', join(link, 'moved'), join(newDisk, 'moved'));
+  project = join(newDisk, 'moved');
+  for (const { projectId, threadId, id } of [own, task]) await manager.undoTurn(projectId, threadId, id, 'before');
+  expect([read('a.txt'), read('b.txt')]).toEqual(['a', 'b']);
 });
 
 test('a turn whose work tree was merged is not undone, which is said in a sentence', async () => {

@@ -1,6 +1,8 @@
-import { sep } from 'node:path';
+import { readlink } from 'node:fs/promises';
+import { basename, dirname, resolve, sep } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { Statement, WorkerWriteResult } from '../../lib/types/database.ts';
+import { canonicalPath } from '../base/contained-path.ts';
 
 const THREADS = 'thread_id IN (SELECT id FROM threads WHERE project_id = ?)';
 
@@ -15,13 +17,16 @@ export async function moveProjectRows(
   to: string,
 ): Promise<void> {
   const [urlBefore, urlAfter] = [from, to].map((folder) => `"url":"${pathToFileURL(folder).href}/`);
+  // Whoever opened the project through a link chose another path than its files have.
+  const [before, after] = await Promise.all([formerPlace(from), canonicalPath(to)]);
   const result = await database.transactionViaWorker([
     { sql: 'UPDATE projects SET path = ? WHERE id = ?', params: [to, projectId] },
     {
+      // Assistants, who belong to no project, have worked there as well.
       sql: `UPDATE turn_checkpoints
 SET data = json_replace(data, '$.before.projectRoot', ?, '$.after.projectRoot', ?)
-WHERE project_id = ? AND json_extract(data, '$.before.projectRoot') = ?`,
-      params: [to, to, projectId, from],
+WHERE json_extract(data, '$.before.projectRoot') = ?`,
+      params: [after, after, before],
     },
     {
       sql: `UPDATE agent_messages SET parts = replace(parts, ?, ?) WHERE ${THREADS} AND instr(parts, ?) > 0`,
@@ -30,8 +35,18 @@ WHERE project_id = ? AND json_extract(data, '$.before.projectRoot') = ?`,
     {
       sql: `UPDATE OR REPLACE attachment_grants SET canonical_path = ? || substr(canonical_path, length(?) + 1)
 WHERE ${THREADS} AND substr(canonical_path, 1, length(?)) = ?`,
-      params: [to, from, projectId, from + sep, from + sep],
+      params: [after, before, projectId, before + sep, before + sep],
     },
   ]);
   if (!result.ok) throw new Error(result.error);
+}
+
+/** Where a folder really lay. With it, the disk may be gone that a link on the way leads to. */
+async function formerPlace(folder: string): Promise<string> {
+  try {
+    return await canonicalPath(folder);
+  } catch {
+    const target = await readlink(folder).catch(() => undefined);
+    return resolve(await formerPlace(dirname(folder)), target ?? basename(folder));
+  }
 }
