@@ -23,7 +23,7 @@ export async function changeByHand<T>(
 ): Promise<T> {
   const warn = warnOf(folder);
   const look = async () =>
-    (await checkpoints.activeTurnThreadIds(projectId)).size > 0
+    (await checkpoints.activeTurnThreadIds(projectId, folder)).size > 0
       ? checkpoints.fingerprint(projectId, folder, { reuseRecent: true })
       : undefined;
   const before = await look().catch(warn);
@@ -50,7 +50,7 @@ export async function moveByHand<T extends { path: string }>(
 ): Promise<T> {
   const moved = await move();
   try {
-    if ((await checkpoints.activeTurnThreadIds(projectId)).size > 0)
+    if ((await checkpoints.activeTurnThreadIds(projectId, folder)).size > 0)
       await checkpoints.noteUserMove(projectId, folder, from, moved.path);
   } catch (error) {
     warnOf(folder)(error);
@@ -60,13 +60,13 @@ export async function moveByHand<T extends { path: string }>(
 
 export type GitRecorder = Pick<CheckpointManager, 'activeTurnThreadIds' | 'noteUserChanges'>;
 
-/** Who wants to know which files the user's git commands move in a folder; nobody while no turn runs in the project. */
+/** Who wants to know which files the user's git commands move in a folder; nobody while no turn runs there. */
 export async function listenerForMoves(
   checkpoints: GitRecorder,
   projectId: string,
   folder: string,
 ): Promise<((paths: string[]) => Promise<void>) | undefined> {
-  const { size } = await checkpoints.activeTurnThreadIds(projectId);
+  const { size } = await checkpoints.activeTurnThreadIds(projectId, folder);
   return size > 0 ? (paths) => checkpoints.noteUserChanges(projectId, folder, paths) : undefined;
 }
 

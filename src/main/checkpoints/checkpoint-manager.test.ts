@@ -710,6 +710,19 @@ test('what the user makes, renames and deletes in the file tree while a turn run
   expect(['old', 'new/own', 'next'].filter((path) => existsSync(join(project, path)))).toEqual([]);
 });
 
+test('nor to an assistant who works there alone', async () => {
+  write({ old: '1', gone: '1' });
+  const task = await begin('task', undefined, 'assistants');
+  await moveByHand(manager, 'p', project, 'old', async () => {
+    renameSync(join(project, 'old'), join(project, 'new'));
+    return { path: 'new' };
+  });
+  const deleted = async () => remove('gone');
+  await changeByHand(manager, 'p', project, deleted, () => ['gone']);
+  write({ own: '1' });
+  expect(changesOf(await end(task))).toEqual(['created own']);
+});
+
 test('neither is what the user stashes or merges in the app', async () => {
   const repo = TestRepository.create(project);
   repo.commit('Start', { own: '1', stashed: '1', shared: '1' });

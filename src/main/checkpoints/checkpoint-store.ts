@@ -52,6 +52,7 @@ export interface LedgerRow {
 }
 
 type TurnPlaceInLedger = Pick<TurnCheckpoint, 'projectId' | 'threadId' | 'id'>;
+type RunningTurn = Pick<TurnCheckpoint, 'projectId' | 'threadId'>;
 
 /** What an undo or a redo is about to do to the files of a turn. */
 export interface RestoreUnderWay {
@@ -303,24 +304,22 @@ export class CheckpointStore {
   }
 
   /** Should the app end before the turns that run there do, they are not credited with what the user changed either. */
-  async keepUserRestores(projectId: string, projectRoot: string): Promise<void> {
-    await this.changeOpenings(projectId, projectRoot, (before) => this.userRestores.applyTo(before).files);
+  async keepUserRestores(projectRoot: string): Promise<void> {
+    await this.changeOpenings(projectRoot, (before) => this.userRestores.applyTo(before).files);
   }
 
   /** What the turns found that run in a folder. Answers whether there was room for it. */
   async changeOpenings(
-    projectId: string,
     projectRoot: string,
     change: (before: CheckpointSnapshot) => CheckpointSnapshot['files'],
-    threadIds?: readonly string[],
+    onlyThreadId?: string,
   ): Promise<boolean> {
     try {
-      for (const threadId of threadIds ?? (await this.activeTurnThreadIds(projectId))) {
+      for (const { projectId, threadId } of await this.#turnsIn(projectRoot)) {
+        if (onlyThreadId !== undefined && threadId !== onlyThreadId) continue;
         const running = await this.getActive(projectId, threadId);
-        if (!running || !this.#pulse.owns(running.id)) continue;
-        const { id, before } = running;
-        if (before.projectRoot === projectRoot && !before.filesKeptApart)
-          this.openings.write(projectId, id, change(before));
+        if (running && this.#pulse.owns(running.id) && !running.before.filesKeptApart)
+          this.openings.write(projectId, running.id, change(running.before));
       }
       return true;
     } catch (error) {
@@ -445,16 +444,24 @@ export class CheckpointStore {
 
   /** Those that change files here: in any work tree of the project or, whichever project they belong to, in one folder. */
   async activeTurnThreadIds(projectId: string, folder?: string): Promise<ReadonlySet<string>> {
-    const [place, value] =
+    const turns =
       folder === undefined
-        ? ['active.project_id', projectId]
-        : [`json_extract(r.data, '$.before.projectRoot')`, await canonicalPath(folder)];
-    const rows = await this.queryRows<{ thread_id: string }>(
-      `SELECT active.thread_id FROM active_turns active JOIN turn_checkpoints r ON r.turn_id = active.turn_id WHERE ${place} = ?`,
+        ? await this.#runningTurns('active_turns.project_id', projectId)
+        : await this.#turnsIn(await canonicalPath(folder));
+    return new Set(turns.map(({ threadId }) => threadId));
+  }
+
+  #turnsIn(projectRoot: string): Promise<RunningTurn[]> {
+    return this.#runningTurns(`json_extract(r.data, '$.before.projectRoot')`, projectRoot);
+  }
+
+  #runningTurns(place: string, value: string): Promise<RunningTurn[]> {
+    return this.queryRows<RunningTurn>(
+      `SELECT r.project_id AS projectId, r.thread_id AS threadId FROM active_turns JOIN turn_checkpoints r USING (turn_id)
+       WHERE ${place} = ?`,
       [value],
       0,
     );
-    return new Set(rows.map((row) => row.thread_id));
   }
 }
 

@@ -698,7 +698,7 @@ export function noteUserChanges(
       paths.length > MOST_READ_ALONE ? (await tracker.snapshot(root, { includeGitMetadata: true })).files : undefined;
     for (const path of paths)
       store.userRestores.note(root, path, all ? all[path] : await tracker.capturePath(root, path));
-    await store.keepUserRestores(projectId, root);
+    await store.keepUserRestores(root);
   });
 }
 
@@ -713,7 +713,7 @@ export function noteUserMove(
   assertId(projectId);
   return store.withBlobLock(projectId, async () => {
     const root = await canonicalPath(projectPath);
-    await store.changeOpenings(projectId, root, (before) => withMoved(before, from, to));
+    await store.changeOpenings(root, (before) => withMoved(before, from, to));
     store.userRestores.move(root, from, to);
   });
 }
@@ -738,7 +738,7 @@ export function noteMoves(
       found = [...moves.keys()].filter((path) => next[path]);
       return next;
     };
-    const isNoted = await store.changeOpenings(projectId, root, change, [threadId]);
+    const isNoted = await store.changeOpenings(root, change, threadId);
     if (isNoted) store.userRestores.moveFiles(root, moves);
     return isNoted ? found : [];
   });
