@@ -342,6 +342,7 @@ export const SHOWS_SECRETS: Rules = {
     'get *secret* -o|--output|--template !-o=name !-o=wide !--output=name !--output=wide',
   ],
   'terraform tofu': ['output -json', 'output *password*|*secret*|*token*|*key*', 'show -json', 'state pull'],
+  'docker podman docker-compose': ['exec ** env|printenv .', 'compose exec ** env|printenv .'],
   'docker-compose': ['config !--services !--quiet !-q !--images !--volumes !--profiles !--hash !--no-interpolate'],
   'docker podman': [
     'compose config !--services !--quiet !-q !--images !--volumes !--profiles !--hash !--no-interpolate',

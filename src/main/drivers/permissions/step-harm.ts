@@ -48,6 +48,8 @@ const AGENT_SETTINGS = /^(?:CLAUDE_CONFIG_DIR|CODEX_HOME|OPENCODE_CONFIG(?:_\w+)
 const SEARCHES_KEYS = /^(?:[ef]?grep|rg|awk|sed)\b(?!.*\s-\w*[qc]).*(?:key|token|secret|pass|credential)/i;
 /** Either word finds `HTTPS_PROXY`. */
 const SEARCHES_PROXY = /^(?:[ef]?grep|rg|awk|sed)\b(?!.*\s-\w*[qc]).*(?:proxy|http)/i;
+/** They leave the values of most variables out. */
+const PICKS_VARIABLES = /^(?:(?:[ef]?grep|rg)\s(?!(?:.*\s)?-\w*v)|wc\b|cut\s(?=.*-f\s?1(?![\d,-])))/;
 const PRINTS_ALL = /^(?:(?:env|printenv|set|export)(?: -[p0])?|(?:declare|typeset) -p?x)$/;
 /** A program that prints one variable. */
 const PRINTED_VARIABLE =
@@ -90,7 +92,8 @@ function harmOfProgram(step: Step, { text, by, isTaken }: Source): string | unde
   if (harm === 'costs') return `buys or rents something: ${line}`;
   if (harm === 'sends') return `sends the project to an address that you have not set up: ${line}`;
   if (harm === 'gives rights') return `gives rights that only you may give: ${line}`;
-  const isShown = (harm === 'shows a secret' && !signsInWith(step)) || showsVariable(step, text);
+  const isShown =
+    (harm === 'shows a secret' && !signsInWith(step) && !picksVariable(step)) || showsVariable(step, text);
   // What a script only hands on to another program is what it is for.
   return isShown && !(by === 'script' && isTaken) ? 'shows a key or password' : undefined;
 }
@@ -243,6 +246,13 @@ function freesGit({ segment: { tokens } }: Step): boolean {
 
 /** As in `aws ecr get-login-password | docker login`. */
 const signsInWith = ({ later: [next] }: Step): boolean => next?.joint === '|' && /\slogin\b/.test(next.text);
+
+/** As in `docker exec web env | grep NODE_ENV`. */
+const picksVariable = ({ words, later: [next] }: Step): boolean =>
+  /^(?:env|printenv)$/.test(words.at(-1) ?? '') &&
+  next?.joint === '|' &&
+  PICKS_VARIABLES.test(next.text) &&
+  !SEARCHES_KEYS.test(next.text);
 
 function showsVariable({ words, segment, later: [next] }: Step, text: string): boolean {
   const plain = words.filter((word) => !/^\d*>/.test(word));
