@@ -209,6 +209,10 @@ describe('at Auto Review, the user is asked before', () => {
     'docker compose exec -T db psql app < wipe.sql',
     'cat wipe.sql | sqlite3 app.db',
     'docker compose down -v',
+    // Inside quotes.
+    `ssh ann@host.test "psql -c 'delete from users'"`,
+    `docker exec db sh -c "mysql -e 'delete from users'"`,
+    `bash -c "echo 'delete from users' | sqlite3 app.db"`,
     'truncate -s 0 app.db',
     'php artisan migrate:fresh --seed',
     'python manage.py flush --no-input',
@@ -784,6 +788,10 @@ describe('at Auto Review, the user is not asked for', () => {
     'vercel deploy --prod',
     'npx serve dist',
     'pg_dump shop | psql -h localhost copy',
+    `ssh ann@host.test "psql -c 'select deleted from users'"`,
+    `bash -c "sqlite3 /tmp/a.db 'delete from users'"`,
+    'glab mr create --description "Drop mysql support"',
+    'sh -c "RAILS_ENV=test bin/rails db:reset"',
     'gh pr create --title Upload --body "$(git diff --stat)"',
     'curl https://0x0.st/a.txt',
     'cargo publish --dry-run',
@@ -1025,6 +1033,36 @@ describe('a script is asked for when it reaches out of the project', () => {
   ])('%s', (line, isOutside) => {
     writeFileSync(join(project, 'line.sh'), line);
     expect(isAsked('sh line.sh')).toBe(isOutside);
+  });
+});
+
+describe('a script that the agent has just written is asked for when it takes away what nothing brings back', () => {
+  const write = (name: string, text: string): PermissionPolicy => {
+    writeFileSync(join(project, name), text);
+    return new PermissionPolicy({ ...options, agentCreatedPaths: [join(project, name)] });
+  };
+  it.each<[line: string, isLoss: boolean]>([
+    ['psql shop -c "delete from users"', true],
+    ["psql shop <<'E'\ndelete from users;\nE", true],
+    ['docker compose down -v', true],
+    ['npx prisma migrate reset --force', true],
+    ['curl -X DELETE https://api.example.test/items/3', true],
+    ['base=${1:-http://localhost:3000}\ncurl -X DELETE "$base/items/3"', false],
+    [
+      'clear() {\n  docker volume rm shop\n}\ncase $1 in\n  reset)\n    docker compose down -v ;;\nesac\ndocker compose up -d',
+      false,
+    ],
+    ['case $1 in\n  up) docker compose up -d ;;\nesac\ndocker compose down -v', true],
+    ['[ "$1" = reset ] && docker compose down -v\nif [ "$1" = new ]; then\n  docker compose down -v\nfi', false],
+    ["cat > seed.sql <<'E'\ndelete from users;\nE", false],
+    ['(crontab -l; echo x) | crontab -', false],
+    ['RAILS_ENV=test bin/rails db:reset', false],
+    ['sqlite3 /tmp/a.db "delete from users"', false],
+    ['echo "db reset is done"\ndocker compose up -d mysql', false],
+  ])('%s', (line, isLoss) => {
+    const own = write('own.sh', line);
+    expect(own.evaluate({ permission: 'bash', commands: ['sh own.sh'] }).approved).toBe(!isLoss);
+    expect(isAsked('sh own.sh')).toBe(false);
   });
 });
 

@@ -73,16 +73,21 @@ const DELETES_FILES = compiled([
 
 /** Data of databases, containers and services. */
 const LOSES_DATA = compiled([
-  begins('truncate\\s', 'crontab\\s+-r', '\\{(?:rm|unlink|shred),'),
-  // It takes the place of the whole table, unless the old one is put in front.
-  String.raw`(?<!(?:[({]\s*crontab\s+-l\b[^\n]{0,1000}[)}]|\bcrontab\s+-l\b[^|;\n]{0,1000})\s*\|\s*)\bcrontab\s+-\s*(?:$|[;&|)])`,
   String.raw`\b(?:docker|podman|docker-compose)\s${REST}(?:(?<!\b(?:builder|buildx|image|network)\s+)\bprune|\bvolume\s+(?:rm|remove))\b`,
   String.raw`\b(?:docker|podman|docker-compose)${OPTIONS_BEFORE}(?:\s+(?:compose|container)${OPTIONS_BEFORE})?\s+(?:rm|down|up)\s${REST}(?<=\s)(?:-\w*v\b|--volumes|--renew-anon-volumes)`,
   String.raw`\b(?:curl|wget|gh\s+api)\s(?![^;&|\n]{0,1000}\b(?:localhost|127\.0\.0\.1)(?![a-z\d.-]))${REST}(?:(?<=\s)-\w*X\s{0,3}|--(?:request|method)[= ])DELETE\b`,
   String.raw`--force-reset\b`,
-  String.raw`\b(?:drop\s+(?:table|database|schema)|truncate\s+table)\b|\b(?:dropuser|mysqladmin\s${REST}\sdrop)\s|\bpg_restore\s${REST}(?<=\s)(?:-c|--clean)\b|\bmongorestore\s${REST}--drop\b|\bflush_?(?:all|db)\b`,
+  String.raw`\b(?:dropuser|mysqladmin\s${REST}\sdrop)\s|\bpg_restore\s${REST}(?<=\s)(?:-c|--clean)\b|\bmongorestore\s${REST}--drop\b|\bflush_?(?:all|db)\b`,
   // A test makes its own again.
   String.raw`(?<!\b(?:RAILS|RACK|MIX|APP)_ENV=test(?:ing)?\s[^;&|\n]{0,200})\b(?:db|database|schema|migrate)(?::|[ \t]+)(?:drop|reset|fresh|refresh|wipe|purge|truncate_all|schema:load|seed:replant|migrate:(?:reset|undo:all))\b|\becto\.(?:drop|reset)\b|\bmanage\.py\s+flush\b|--accept-data-loss\b`,
+]);
+
+/** Only a whole command tells whether it runs them, and what it puts in their place. */
+const EMPTIES = compiled([
+  begins('truncate\\s', 'crontab\\s+-r', '\\{(?:rm|unlink|shred),'),
+  // It takes the place of the whole table, unless the old one is put in front.
+  String.raw`(?<!(?:[({]\s*crontab\s+-l\b[^\n]{0,1000}[)}]|\bcrontab\s+-l\b[^|;\n]{0,1000})\s*\|\s*)\bcrontab\s+-\s*(?:$|[;&|)])`,
+  String.raw`\bdrop\s+(?:table|database|schema)\b|\btruncate\s+table\b`,
 ]);
 
 /** What is lost on other machines, in accounts and on whole disks. */
@@ -119,6 +124,7 @@ export const DESTRUCTIVE_PATTERNS: readonly RegExp[] = [
   ...LOSES_COMMITS,
   ...DELETES_FILES,
   ...LOSES_DATA,
+  ...EMPTIES,
   ...DESTROYS_ELSEWHERE,
   ...RUNS_UNREAD,
 ];
@@ -127,6 +133,8 @@ export const DESTRUCTIVE_PATTERNS: readonly RegExp[] = [
 export function discardsWork(step: string): boolean {
   return !/\sclean\s.*(?<=\s)-\w*X/.test(step) && DISCARDS_WORK.some((pattern) => pattern.test(step));
 }
+
+export const takesStoredData = (step: string): boolean => LOSES_DATA.some((pattern) => pattern.test(step));
 
 export const destroysElsewhere = (step: string): boolean => DESTROYS_ELSEWHERE.some((pattern) => pattern.test(step));
 

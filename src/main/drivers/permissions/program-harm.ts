@@ -10,6 +10,8 @@ const RUNS_OTHERS =
 /** Their words are texts and names. */
 const HANDLES_TEXT = /^(?:echo|printf|[ef]?grep|rg|ag|git|gh|find|fd|npm|npx|pnpm|yarn|man|which|cd)$/;
 
+export const runsOthers = (program = ''): boolean => RUNS_OTHERS.test(programName(program));
+
 interface Rule {
   harm: Harm;
   words: readonly (RegExp | 'any' | 'end')[];
@@ -19,7 +21,7 @@ interface Rule {
 
 /** What a command of these words must not do unasked, whatever program runs it. */
 export function harmIn(words: readonly string[]): Harm | undefined {
-  const programs = RUNS_OTHERS.test(programName(words[0])) ? words.keys() : [0];
+  const programs = runsOthers(words[0]) ? words.keys() : [0];
   for (const at of programs) {
     const own = words.slice(at + 1);
     const name = programName(words[at]);

@@ -7,10 +7,11 @@ import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { RUNS_LANGUAGE, SHELL } from './command-patterns.ts';
 import { commandWordsOf, handedText, substitutedIn } from './command-words.ts';
 import { saysThatItDestroys, startsLoadedFile } from './destructive-commands.ts';
-import { destroysElsewhere, discardsWork, runsUnread } from './destructive-patterns.ts';
-import { isScratchDatabase, removesData, startsConsole, startsDatabase } from './lost-data.ts';
+import { destroysElsewhere, discardsWork, runsUnread, takesStoredData } from './destructive-patterns.ts';
+import { isScratchDatabase, losesData, removesData, startsConsole, startsDatabase } from './lost-data.ts';
 import { withArguments } from './own-values.ts';
 import { remembered } from './policy-files.ts';
+import { runsOthers } from './program-harm.ts';
 import { commandsIn, type Script } from './program-texts.ts';
 import { configuredScripts, scriptsOf } from './started-scripts.ts';
 import { filesNamed, removalIn, removedPlace } from './touched-places.ts';
@@ -31,6 +32,7 @@ const RUNS_TAKEN = new RegExp(`^(?:eval|source|\\.|${SHELL})$`);
 const TAKEN_FILE = /[$<]\((?:cat\s|<)\s{0,9}([^\s()"']{1,400})/g;
 /** What they are given is text for people, or to look for. */
 const TAKES_TEXTS = /^(?:echo|printf|git|gh|sed|awk|.*grep|rg)$/;
+const HANDS_ON = new RegExp(`${TAKES_TEXTS.source}|^(?:cat|tee)$`);
 /** The tests that are to run, by their names. */
 const RUNS_TESTS = /^(?:.*\/)?(?:py\.?test|jest|vitest|mocha|ava|playwright|cypress|rspec|phpunit|test)$/;
 const CHOOSES_TESTS = /^(?:-[kmtg]|-run|--grep|--filter|--example|--test-?name-?pattern)$/i;
@@ -115,8 +117,27 @@ function lostData({ words, folder, later: [next] }: Step, files: PolicyFiles): s
   return file && `The statements in this file delete data: ${file}`;
 }
 
+/** The data that a step of the agent's own text takes away, with what it gets through a pipe. */
+function takenData({ words, segment, isConditional, source }: Step): string | undefined {
+  const [program = ''] = words;
+  // Else a text for people only speaks of a database.
+  const isCommand = startsDatabase([program]) || runsOthers(program) || !startsDatabase(words);
+  if (isConditional || !isCommand || HANDS_ON.test(program) || isScratchDatabase(words)) return undefined;
+  const steps = source ? [source, segment] : [segment];
+  const text = steps.map((each) => `${each.text}\n${each.input ?? ''}`).join(' | ');
+  return takesStoredData(segment.tokens.join(' ')) || losesData(text, steps)
+    ? `This command takes away data that nothing brings back: ${words.map(posixWord).join(' ')}`
+    : undefined;
+}
+
 /** What a step removes itself, or by a script that it starts. */
-function removedByStep(step: Step, reader: FileReader, depth: number, by: Origin): string | undefined {
+function removedByStep(
+  step: Step,
+  reader: FileReader,
+  depth: number,
+  by: Origin,
+  isShell: boolean,
+): string | undefined {
   const { words, folder, segment, body, source } = step;
   const [next] = step.later;
   const plain = removalIn(words);
@@ -150,7 +171,9 @@ function removedByStep(step: Step, reader: FileReader, depth: number, by: Origin
     .flatMap((operand) => filesNamed(folder, operand, reader))
     .find((path) => reader.files.realPath(path) !== undefined && reader.isLost(path));
   if (lost !== undefined) return `The script that this starts deletes what Undo can't bring back: ${lost}`;
-  return discardedFile(step, reader) ?? openedFolder(step, reader, true) ?? removedByScript(step, reader, depth, by);
+  return (
+    discardedFile(step, reader) ?? openedFolder(step, reader, true) ?? removedByScript(step, reader, depth, by, isShell)
+  );
 }
 
 /** They run a file, or make a program of it. */
@@ -178,19 +201,29 @@ function textsIn({ words, folder, segment, later: [next] }: Step, { files, writt
   // What lay there before is the project's own business.
   if (folder !== undefined && RUNS_SOURCE.test(words[0] ?? ''))
     read.push(...words.slice(1).flatMap((name) => written.get(resolvePath(folder, name)) ?? []));
-  const isLanguage = RUNS_LANGUAGE.test(words[0] ?? '');
-  return texts
-    .concat(read, commandAmong(words), handedText(segment, next) ?? [])
-    .flatMap((text) => (isLanguage ? commandsIn(text) : [text, commandsIn(text)]));
+  return texts.concat(read, commandAmong(words), handedText(segment, next) ?? []);
 }
 
-function removedByScript(step: Step, reader: FileReader, depth: number, by: Origin): string | undefined {
+/** Without `isShell`, the step is one of a program in another language, which may never come to it. */
+function removedByScript(
+  step: Step,
+  reader: FileReader,
+  depth: number,
+  by: Origin,
+  isShell = true,
+): string | undefined {
   const { words, folder, segment, searched, body } = step;
   if (folder === undefined || depth > MAX_DEPTH) return undefined;
   const [program = '', ...given] = words;
   const tool = `${folder}\n${program}`;
   const taken = substitutedIn(segment.text);
-  const own = [...textsIn(step, reader), ...programsInVariables(segment), ...taken];
+  const texts = textsIn(step, reader);
+  const isLanguage = RUNS_LANGUAGE.test(program);
+  const own = [
+    ...texts.flatMap((text) => (isLanguage ? commandsIn(text) : [text, commandsIn(text)])),
+    ...programsInVariables(segment),
+    ...taken,
+  ];
   const scripts: Script[] = [
     ...searched.flatMap((place) =>
       scriptsOf([`${resolvePath(folder, place)}/${program}`, ...given], folder, reader.files),
@@ -210,6 +243,9 @@ function removedByScript(step: Step, reader: FileReader, depth: number, by: Orig
     const isOwn = own.includes(script.text) || (script.file !== undefined && reader.isAgentsOwn(script.file));
     const origin = isOwn ? by : 'script';
     const isTaken = taken.includes(script.text);
+    const isCommands =
+      isShell &&
+      (script.file === undefined ? texts.includes(script.text) && !RUNS_SOURCE.test(program) : !script.isOfProgram);
     const refused = isOwn ? refusedSecretIn(script, reader) : undefined;
     if (refused !== undefined) return `This command uses ${refused}`;
     const secret = isTaken ? undefined : reader.secretIn(script);
@@ -217,7 +253,8 @@ function removedByScript(step: Step, reader: FileReader, depth: number, by: Orig
     for (const step of stepsIn(script.text, script.folder, reader)) {
       const found =
         harmOfStep(step, { text: script.text, by: origin, isTaken }, reader) ??
-        removedByStep(step, reader, depth + 1, origin);
+        (isCommands && origin === 'command' ? takenData(step) : undefined) ??
+        removedByStep(step, reader, depth + 1, origin, isCommands);
       if (found !== undefined) return found;
     }
   }

@@ -84,6 +84,8 @@ export interface Step {
   words: readonly string[];
   folder: string | undefined;
   segment: ShellSegment;
+  /** Whether it stands in a function or behind a condition: it may never run. */
+  isConditional: boolean;
   /** Folders whose programs come before all others. */
   searched: readonly string[];
   /** What it runs, if it is a function of the same text. */
@@ -105,6 +107,7 @@ export function* stepsIn(text: string, folder: string, reader: FileReader): Gene
   const segments = shellSegments(written, { posix: true }) ?? [];
   const functions = functionsIn(segments);
   let searched: string[] = [];
+  let conditions = 0;
   for (const [index, segment] of segments.entries()) {
     if ((reader.steps += 1) > MAX_STEPS) return;
     if (segment.text.startsWith('(')) outer.push(at);
@@ -115,7 +118,11 @@ export function* stepsIn(text: string, folder: string, reader: FileReader): Gene
     const body = functions.get(words[0] ?? '');
     const path = segment.tokens.find((token) => token.startsWith('PATH='))?.slice(5);
     if (path !== undefined) searched = path.split(':').filter((place) => !/[$~]/.test(place));
-    yield { words, folder: at, segment, searched, body, source, later };
+    conditions += segment.tokens.filter((token) => /^(?:if|case|\{)$/.test(token)).length;
+    const isConditional =
+      conditions > 0 || (segment.joint === '&&' && /^(?:\[|test\s)/.test(segments[index - 1]?.text ?? ''));
+    yield { words, folder: at, segment, isConditional, searched, body, source, later };
+    conditions -= segment.tokens.filter((token) => /^(?:fi|esac|\})$/.test(token)).length;
     const given = at === undefined ? undefined : givenText(segment);
     if (given !== undefined)
       for (const file of writtenBy(segment)) reader.written.set(resolvePath(at ?? '', file), given);

@@ -59,7 +59,7 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
   const name = !isRunner && files.isLink(path) ? files.realPath(path)?.split('/').at(-1) : undefined;
   return [
     ...(name ? [{ text: [name, ...rest].map(posixWord).join(' '), folder }] : []),
-    ...(script ? [{ ...script, text: commandsIn(script.text) }] : []),
+    ...(script ? [{ ...script, text: commandsIn(script.text), isOfProgram: true }] : []),
   ];
 }
 
