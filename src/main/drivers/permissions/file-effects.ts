@@ -16,6 +16,8 @@ interface FileEffects {
   floods?: readonly string[];
   /** Folders that get files whose names nobody can tell here. */
   fills: readonly string[];
+  /** An archive that is written anew, and what goes into it. */
+  packs?: { archive: string; sources: readonly string[] };
   /** Each with what it leads to. */
   links?: readonly (readonly [link: string, target: string])[];
 }
@@ -33,6 +35,9 @@ const TAKES_TEXT = /^(?:echo|printf|export|gh)$/;
 const CHANGES_NO_TEXT = /^(?:mkdir|touch|chmod|chown|rm|rmdir|unlink|shred)$/;
 /** The last operand is written, and the others are read. */
 const COPIES = /^(?:cp|install|ln|rsync|mv)$/;
+/** They copy from and to another machine, a container or a store. */
+const COPIES_FAR =
+  /^(?:scp|(?:docker|docker-compose|podman|kubectl|oc|aws|gsutil)(?: -\S+(?: [^\s-]\S*)?){0,8}?(?: (?:compose|container|s3)(?: -\S+(?: [^\s-]\S*)?){0,8}?)? cp) /;
 /** Told so, they mean the folder that they name last, and no place in it. */
 const MEANS_FOLDER = /^(?:-\w*T\w*|--no-target-directory)$/;
 /** Told so, a new link takes the place of one to a folder. */
@@ -49,6 +54,7 @@ const MAKES_LAST = /^(?:convert|magick|ffmpeg)$/;
 /** They change files in their place when asked to. */
 const EDITS = /^(?:sed|perl|ruby|g?awk|exiftool|yq|mlr)$/;
 const IN_PLACE = /^(?:-[a-zA-Z0-9]*i(?:\..*|inplace)?|-I|--in-?place.*|-overwrite_original.*)$/;
+const PACKS = /^(?:bsd|g)?tar (?:(?:.* )?-)?\w{0,9}c\w{0,9}f (?!-)(\S+)/;
 const UNPACKS_TAR = [
   /^\S+ -?\w*x| -\w*x| --(?:extract|get)/,
   / --overwrite| -\w*C| --directory/,
@@ -78,7 +84,7 @@ const FETCHED_INTO = /^(?:-\w*P|--directory-prefix|--output-dir)$/;
 const ANY_OUTPUT = /^(?:-o|-out|output|--out(?:put)?(?:[-_]?(?:file|path|document))?)(?:=(.+))?$/i;
 /** What a query or a small program in another language is told to write, as in `COPY a TO 'a.csv'`. */
 const WRITTEN_IN_TEXT =
-  /(?:(?<![>=-])>(?!>)|\b(?:to|outfile|tee|output|once|save(?:as)?|write)\b)\s{0,9}["']?([\w\x80-\uffff~./-]{1,400}\.\w{1,16})(?![\w(])/gi;
+  /(?:(?<![>=-])>(?!>)|\b(?:to|outfile|tee|output|once|save(?:as)?|write)\b|(?<=\s)\.(?:backup|clone)(?:\s{1,9}main)?(?=\s))\s{0,9}["']?([\w\x80-\uffff~./-]{1,400}\.\w{1,16})(?![\w(])/gi;
 
 /** Links may lead round in circles. */
 const MAX_DEPTH = 8;
@@ -92,7 +98,7 @@ export function fileEffects(
   isFolder: (name: string) => boolean,
   list: (folder: string) => readonly string[],
 ): FileEffects {
-  const words = /^(?:\S+ mogrify|git mv)(?: |$)/.test(written.join(' ')) ? written.slice(1) : written;
+  const words = /^(?:\S+ mogrify|git mv)(?: |$)/.test(written.join(' ')) ? written.slice(1) : fetchedCopy(written);
   const program = basename(words[0] ?? '');
   const operands = segmentOperands(words);
   const redirected = writtenFiles(tokens);
@@ -116,7 +122,7 @@ export function fileEffects(
     const isFilled = isFolder(target) && sources.some((source) => broughtBy(source).length === 0);
     const brought = isFolder(target) ? sources.flatMap(broughtBy) : [];
     const places = isFolder(target)
-      ? [...brought.map((each) => `${target}/${basename(each)}`), ...(isFilled ? [target] : [])]
+      ? [...brought.map((each) => `${target}/${basename(each.replace(/^[^/:]*:/, ''))}`), ...(isFilled ? [target] : [])]
       : [target];
     // A folder that is there already is not replaced, but what both hold.
     const within = /^(?:cp|rsync)$/.test(program)
@@ -148,6 +154,7 @@ export function fileEffects(
     return found ? (found[1] ?? words[at + 1] ?? []) : [];
   });
   const fetched = fetchedBy(program, words, operands);
+  const [, archive] = PACKS.exec(words.join(' ')) ?? [];
   const unpacked = unpackedBy(program, words);
   // From a file into itself.
   const twice = isReader ? [] : operands.filter((operand, at) => operands.indexOf(operand) < at);
@@ -170,6 +177,7 @@ export function fileEffects(
     ],
     floods: [...(unpacked?.isTold ? [unpacked.folder] : []), ...filled],
     fills: unpacked ? [unpacked.folder] : [],
+    ...(archive && { packs: { archive, sources: operands.filter((operand) => operand !== archive) } }),
   };
 }
 
@@ -202,6 +210,14 @@ function fetchedBy(program: string, words: readonly string[], operands: readonly
   return operands
     .filter((operand) => operand.includes('/'))
     .map((address) => `${place}/${basename(address.replace(/[?#].*/s, ''))}`);
+}
+
+/** What is fetched, as the copy that it becomes here. What is sent changes nothing. */
+function fetchedCopy(words: readonly string[]): readonly string[] {
+  if (!COPIES_FAR.test(words.join(' '))) return words;
+  const at = words.findLastIndex((word) => word.includes(':'));
+  const [source = '', target = '-'] = words.slice(at);
+  return at > 0 && !/^-|[<>]/.test(target) ? ['cp', source, target] : words;
 }
 
 function unpackedBy(program: string, words: readonly string[]): { folder: string; isTold: boolean } | undefined {

@@ -112,7 +112,7 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
   const { words, folder } = step;
   const own = ownFile(step, reader);
   if (own !== undefined) return `uses the app's own files: ${own}`;
-  const { overwrites, replaces = [], moves, writes, fills, floods = [], links = [] } = effectsOf(step, reader);
+  const { overwrites, replaces = [], moves, writes, fills, floods = [], links = [], packs } = effectsOf(step, reader);
   // A new link takes the place of an old one, and not of what that led to.
   const linked = links.flatMap(([link]) => enter(folder, link, reader.home) ?? []);
   const given = [...placesOf(writes, step, reader), ...linked].find((path) =>
@@ -145,8 +145,12 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
   // A script that lay there before writes what it is for.
   if (by === 'script') return undefined;
   for (const path of placesOf(replaces, step, reader)) reader.onReplaced(path);
+  // An archive of what the project has is soon made again.
+  const holdsData = placesOf(packs?.sources ?? [], step, reader).some(
+    (path) => reader.isLost(path) && !reader.isProject(path),
+  );
   const lost =
-    overwrites
+    [...overwrites, ...(packs && holdsData ? [packs.archive] : [])]
       .flatMap((name) => placesOf([name], step, reader).map((path) => ({ path, isReplaced: replaces.includes(name) })))
       .find(({ path, isReplaced }) => reader.isLost(path, isReplaced) && isFilled(path, reader))?.path ??
     placesOf(floods, step, reader).find(
