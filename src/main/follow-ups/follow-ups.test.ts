@@ -63,7 +63,7 @@ function instance(name: string, isOwner: () => boolean = () => true) {
 }
 
 /** Lets the clock run, and then the files have as long as they need. */
-async function pass(ms: number, outcome: () => void): Promise<void> {
+async function pass(ms: number, outcome: () => unknown): Promise<void> {
   vi.advanceTimersByTime(ms);
   await vi.waitFor(outcome, { timeout: 5_000, interval: 5 });
 }
@@ -186,7 +186,7 @@ test('wakes outlive the app, and a damaged file is kept aside', async () => {
   const after = instance('after');
   await after.service.refresh();
   // It leaves the file once it was sent.
-  await pass(0, () => expect(after.service.list()).toEqual([]));
+  await pass(0, async () => expect(JSON.parse(await readFile(join(root, FILE), 'utf8')).followUps).toEqual([]));
   expect(sent).toEqual([expect.stringContaining('after t Scheduled follow-up')]);
 
   await writeFile(join(root, FILE), '{"followUps": [');
