@@ -1,12 +1,11 @@
 import { isDeepStrictEqual } from 'node:util';
 import { FOLLOW_UP_MAX_HORIZON_MS, FOLLOW_UP_MIN_LEAD_MS } from '../../lib/capability-docs/follow-up.ts';
-import { succeeds } from '../../lib/async/succeeds.ts';
-import { withTimeout } from '../../lib/async/timing.ts';
 import { errorText } from '../../lib/error-text.ts';
 import type { FollowUp, FollowUpAction } from '../../lib/types/follow-up.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { type Log, Logger } from '../base/logger.ts';
+import { atMostAStart } from '../system/at-most-a-start.ts';
 import type { FollowUpStore } from './follow-up-store.ts';
 
 const FOLLOW_UP_BUSY_DEFER_MS = 5 * 60_000;
@@ -15,8 +14,6 @@ const MAX_DEFERRALS = 12;
 const ON_ITS_WAY_MS = 1_000;
 /** A machine that slept, or a clock that was set, delays no wake by more than this. */
 const TIMER_SLICE_MS = 60_000;
-/** The user may be asked something before a turn can begin, and other threads don't wait for the answer. */
-const LONGEST_START_MS = 10_000;
 
 type FollowUpInput = Pick<FollowUp, 'projectId' | 'threadId' | 'dueAt' | 'note' | 'prompt'>;
 
@@ -198,8 +195,7 @@ export class FollowUpService {
       obstacleOf(thread, isBusy) ?? (this.#with.isPausedRun(threadId) ? 'The assistant is paused' : undefined);
     // Before anything is sent: a wake may be left to the user, but never comes twice. Another instance, or the user, may be first.
     if (!(await this.#hold(id, obstacle ?? 'The app ended while this was sent'))) return;
-    if (obstacle === undefined)
-      await succeeds(withTimeout(this.#send(followUp, thread.settings ?? {}), LONGEST_START_MS, ''));
+    if (obstacle === undefined) await atMostAStart(this.#send(followUp, thread.settings ?? {}));
     this.#changed();
   }
 

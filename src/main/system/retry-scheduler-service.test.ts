@@ -18,7 +18,7 @@ const running: RetrySchedulerService[] = [];
 beforeEach(async () => {
   root = await mkdtemp(join(tmpdir(), 'retries-'));
   storage = new StorageEngine({ root, log: SILENT });
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
 });
 afterEach(async () => {
   vi.useRealTimers();
@@ -82,6 +82,26 @@ test('two resumes run at once, and a failed one comes back a minute later', asyn
   ends.get('c')?.resolve();
   await pass(0);
   expect(retries.getPendingRetry('c')?.retryAt).toBe(newer.retryAt);
+});
+
+test('resumes that ask their users something hold up no other, and are kept until they are answered', async () => {
+  const retries = scheduler();
+  const started: string[] = [];
+  const answer = Promise.withResolvers<void>();
+  retries.attachContinue(({ sessionId }) => {
+    started.push(sessionId);
+    return sessionId.startsWith('asks') ? answer.promise : Promise.resolve();
+  });
+  for (const sessionId of ['asks', 'asks too', 'waits']) await retries.track(wait(sessionId));
+  await pass(60_000);
+  expect(started).toEqual(['asks', 'asks too', 'waits']);
+  expect(retries.listPending().map(({ sessionId }) => sessionId)).toEqual(['asks', 'asks too']);
+  // Nothing else keeps the clock going for one that fails then.
+  retries.clear('asks');
+  retries.clear('asks too');
+  answer.reject(new Error('No room'));
+  await pass(80_000);
+  expect(started.slice(3)).toEqual(['asks', 'asks too']);
 });
 
 test('only waits that pass by themselves are resumed, and never for a thread the user stopped', async () => {

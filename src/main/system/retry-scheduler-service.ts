@@ -2,6 +2,7 @@ import { errorText } from '../../lib/error-text.ts';
 import { isWaitedOut, PROVIDER_ISSUE_KINDS, TRANSIENT_PROVIDER_RETRY_MS } from '../../lib/providers/provider-issue.ts';
 import type { AgentProviderIssueKind } from '../../lib/providers/provider-issue.ts';
 import { isRecord } from '../../lib/validation.ts';
+import { atMostAStart } from './at-most-a-start.ts';
 import type { RetryRecord, RetryScheduler } from './retry-scheduler.ts';
 import { JsonStore } from '../storage/json-store.ts';
 import type { JsonStoreStorage } from '../storage/json-store.ts';
@@ -29,7 +30,9 @@ export interface RetrySchedulerOptions {
 export class RetrySchedulerService implements RetryScheduler {
   /** By session id. */
   readonly pending = new Map<string, RetryRecord>();
-  readonly #resuming = new Map<string, RetryRecord>();
+  readonly #resuming = new Set<string>();
+  /** How many of them take up a slot. */
+  #starting = 0;
   readonly #store: JsonStore<RetryRecord[]>;
   readonly #instances: RetrySchedulerOptions['instances'];
   readonly #pid: number;
@@ -234,6 +237,7 @@ export class RetrySchedulerService implements RetryScheduler {
   #hold(record: RetryRecord): void {
     this.pending.set(record.sessionId, record);
     this.#save(record.sessionId, record);
+    this.#refreshTimer();
   }
 
   #drop(sessionId: string): void {
@@ -294,9 +298,8 @@ export class RetrySchedulerService implements RetryScheduler {
       if (stopped) {
         this.#log.info('Auto-retry vetoed: the user stopped this thread', namesOf(record));
         this.#drop(record.sessionId);
-      } else if (stopped === false && this.#resuming.size < MAX_CONCURRENT_RESUMES && this.#isReady(record)) {
-        this.#resuming.set(record.sessionId, record);
-        void this.#fire(record, resume);
+      } else if (stopped === false && this.#starting < MAX_CONCURRENT_RESUMES && this.#isReady(record)) {
+        void this.#start(record, resume);
       }
     }
   }
@@ -312,6 +315,15 @@ export class RetrySchedulerService implements RetryScheduler {
     }
   }
 
+  /** A resume that waits for its user keeps its record, and takes no other's place. */
+  async #start(record: RetryRecord, resume: (record: RetryRecord) => Promise<void>): Promise<void> {
+    this.#resuming.add(record.sessionId);
+    this.#starting++;
+    await atMostAStart(this.#fire(record, resume));
+    this.#starting--;
+    if (this.#continueThread === resume) this.refresh();
+  }
+
   async #fire(record: RetryRecord, resume: (record: RetryRecord) => Promise<void>): Promise<void> {
     const { sessionId, projectId, threadId, harnessId } = record;
     this.#log.info('Auto-resuming retained thread', { projectId, threadId, harnessId });
@@ -323,8 +335,6 @@ export class RetrySchedulerService implements RetryScheduler {
       if (this.#continueThread === resume) await this.#retryLater(record, resume);
     } finally {
       this.#resuming.delete(sessionId);
-      // A slot is free.
-      if (this.#continueThread === resume) this.refresh();
     }
   }
 

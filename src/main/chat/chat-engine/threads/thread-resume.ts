@@ -1,5 +1,3 @@
-import { succeeds } from '../../../../lib/async/succeeds.ts';
-import { withTimeout } from '../../../../lib/async/timing.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { messageId } from '../../../../lib/ids.ts';
 import {
@@ -18,6 +16,7 @@ import { dueTurnId, releaseHeldTurn } from '../turns/foreign-turns.ts';
 import { lastStop } from '../turns/stops.ts';
 import { TurnUnderWayError } from '../turns/turn-preparation.ts';
 import { restOptions } from '../turns/work-end.ts';
+import { atMostAStart } from '../../../system/at-most-a-start.ts';
 import type { RetryRecord } from '../../../system/retry-scheduler.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 import { takeTryOrFail } from '../waits/tries.ts';
@@ -27,7 +26,6 @@ import { ensureSession } from './thread-session.ts';
 import { settleInterruptedSubagents } from '../messages/interrupted-subagents.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
 
-const LONGEST_START_MS = 10_000;
 const SPEC_CONTRACT_CONTINUATION =
   'Continue to implement the approved specification. It is the contract: go on with what is still open, and check what is done against it.';
 
@@ -47,13 +45,6 @@ export interface FallbackResume {
   threadId: string;
   /** The session on which the failed turn ran. */
   sessionId: string;
-}
-
-/**
- * Never rejects. The user may be asked something before a turn can begin, and the threads behind it don't wait for the answer.
- */
-export async function atMostAStart(resumes: Promise<unknown>): Promise<void> {
-  await succeeds(withTimeout(resumes, LONGEST_START_MS, ''));
 }
 
 /** Threads whose turn ended with the process that ran it, one after another. What was said before is kept in any case. */

@@ -4,8 +4,8 @@ import { isWorkflowCoordinatorThread } from '../../../../lib/workspace/thread-ro
 import { hasUsedUpTries } from '../../../../lib/workspace/thread-tries.ts';
 import { isUnderWay } from '../../../../lib/workspace/thread-status.ts';
 import { DRIVES_WORKFLOW } from '../../../database/repositories/thread-repo-queries.ts';
+import { atMostAStart } from '../../../system/at-most-a-start.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { atMostAStart } from '../threads/thread-resume.ts';
 import { sendContinuation } from '../turns/continuation-turn.ts';
 import { claimWorkflowForDrive } from './workflow-drive.ts';
 
