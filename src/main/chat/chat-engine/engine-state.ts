@@ -101,14 +101,19 @@ const turnNotes = () =>
     pendingMemoryDecisions: new Map<string, MemoryInput>(),
   }) satisfies Record<string, Notes>;
 
-/** What the engine has done of its own to fulfil the user's last words, in however many turns. */
+/** What holds while the user's last words are being fulfilled, in however many turns. */
 const requestNotes = () =>
+  ({
+    /** What the user said to the project's own programs, which a further turn need not ask again. */
+    programReplies: new Map<string, { fingerprint: string; reply: PermissionReply; forbidden: string[] }>(),
+  }) satisfies Record<string, Notes>;
+
+/** What the engine has done of its own since the last failure to fulfil them. */
+const correctionNotes = () =>
   ({
     /** Refusals for want of capacity, after which the turn goes on by itself. */
     capacityContinues: new Map<string, string>(),
     incompleteTurnRecoveryAttempts: new Map<string, number>(),
-    /** What the user said to the project's own programs, which a further turn need not ask again. */
-    programReplies: new Map<string, { fingerprint: string; reply: PermissionReply; forbidden: string[] }>(),
     /** How often the session was asked to put its task list in order. */
     todoReconcileAttempts: new Map<string, number>(),
   }) satisfies Record<string, Notes>;
@@ -271,6 +276,7 @@ export interface EngineState
     EngineServices,
     Readonly<ReturnType<typeof turnNotes>>,
     Readonly<ReturnType<typeof requestNotes>>,
+    Readonly<ReturnType<typeof correctionNotes>>,
     Readonly<ReturnType<typeof messageNotes>>,
     Readonly<ReturnType<typeof sessionNotes>>,
     Readonly<SessionWaits>,
@@ -279,11 +285,12 @@ export interface EngineState
   readonly notes: Readonly<Record<Lifetime, Readonly<Record<string, Notes>>>>;
 }
 
-export type Lifetime = 'turn' | 'request' | 'messages' | 'session' | 'thread';
+export type Lifetime = 'turn' | 'corrections' | 'request' | 'messages' | 'session' | 'thread';
 
 export function createEngineState(services: EngineServices): EngineState {
   const turn = turnNotes();
   const request = requestNotes();
+  const corrections = correctionNotes();
   const messages = messageNotes();
   const generationClock = new GenerationClock();
   const session = sessionNotes();
@@ -292,6 +299,7 @@ export function createEngineState(services: EngineServices): EngineState {
     ...services,
     ...turn,
     ...request,
+    ...corrections,
     ...messages,
     ...session,
     ...sessionWaits(),
@@ -300,6 +308,7 @@ export function createEngineState(services: EngineServices): EngineState {
     notes: {
       turn,
       request,
+      corrections,
       messages: { ...messages, clock: { delete: (id) => generationClock.dropSession(id) } },
       session,
       thread,

@@ -132,6 +132,6 @@ function rejectWaiters(host: ChatEngine): void {
 /** Waits for a provider stay: the next start goes on with them. */
 function forgetSessions({ state }: ChatEngine): void {
   for (const sessionId of [...state.sessionRegistry.keys(), ...state.childSessions.keys()])
-    forget(state, sessionId, 'turn', 'request', 'messages', 'session');
+    forget(state, sessionId, 'turn', 'request', 'corrections', 'messages', 'session');
   state.providerCache.clear();
 }

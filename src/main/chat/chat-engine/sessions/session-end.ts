@@ -37,7 +37,7 @@ export function refuseCards(host: ChatEngine, sessionId: string): void {
 
 /** Nothing goes on by itself any more for what the user said last: no retry and no correction. */
 export function endRequest(host: ChatEngine, sessionId: string): void {
-  forget(host.state, sessionId, 'request');
+  forget(host.state, sessionId, 'request', 'corrections');
   forgetRetry(host, sessionId);
 }
 

@@ -50,8 +50,9 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
   units['search-nudges']?.forget(sessionId);
   units.turns.releaseTurnStart(sessionId);
   state.pendingMemoryDecisions.delete(sessionId);
-  // The next try, if one is scheduled, starts afresh.
-  forget(state, sessionId, 'request');
+  // The next try, if one is scheduled, starts afresh, with what the user has allowed.
+  forget(state, sessionId, 'corrections');
+  if (!retryScheduled) forget(state, sessionId, 'request');
   refuseCards(host, sessionId);
   const userMessageId = record.activeTurnUserMessageId;
   const failedAt = Date.now();

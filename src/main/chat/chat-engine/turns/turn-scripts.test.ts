@@ -355,18 +355,26 @@ test("the project's own programs are asked about once for each thing the user sa
     while (engine.state.pendingPermissions.size === 0) await pass(50);
     for (const id of engine.state.pendingPermissions.keys()) await engine.replyPermission(TEST_PROJECT, id, word);
   };
-  driver.play(async (turn) => {
-    turn.accept();
-    turn.fail('The model is at capacity.');
-    turn.idle();
-  }, answer('Here it is.'));
-  await Promise.all([say(engine, 'thread', 'Do it'), reply('once')]);
-  await rest(running, 'thread', 'completed');
-  expect([driver.prompts.length, cards.mock.calls.length]).toEqual([2, 1]);
+  const retries = new RetrySchedulerService(engine.storage, { instances: ALONE, log: engine.log });
+  onTestFinished(() => retries.dispose());
+  attachRetryScheduler(engine, retries);
+  for (const [index, failure] of [
+    'The model is at capacity.',
+    'Usage limit reached. It resets in 10 minutes.',
+  ].entries()) {
+    driver.play(async (turn) => {
+      turn.accept();
+      turn.fail(failure);
+      turn.idle();
+    }, answer('Here it is.'));
+    await Promise.all([say(engine, 'thread', 'Do it'), reply('once')]);
+    await rest(running, 'thread', 'completed');
+    expect([driver.prompts.length, cards.mock.calls.length], failure).toEqual([2 * index + 2, index + 1]);
+  }
   for (const [word, fingerprint, asked] of [
-    ['reject', 'f', 2],
-    [undefined, 'f', 2],
-    ['reject', 'changed', 3],
+    ['reject', 'f', 3],
+    [undefined, 'f', 3],
+    ['reject', 'changed', 4],
   ] as const) {
     found.fingerprint = fingerprint;
     driver.play(answer('Again.'));
