@@ -85,6 +85,8 @@ export interface PendingQuestion {
   resolving: boolean;
   resolution?: QuestionResolution;
   answers?: string[][];
+  /** The user has dismissed it, and what they had begun to answer. */
+  isDropped?: boolean;
   timer?: ReturnType<typeof setTimeout>;
   /** The turn that asked, if one ran. */
   turnId: string | undefined;

@@ -120,6 +120,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
       return;
     }
     const { questions: cards } = this.host.units;
+    card.isDropped = true;
     if (card.settleSecret) {
       card.resumeSecretAfterSettlement = true;
       return cards.resolvePendingQuestion(card, 'dismissed', undefined, async () =>
@@ -183,7 +184,6 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     });
     if (!this.host.units.questions.isCurrent(card) || card.resolving) return;
     await this.#goOnWithout(card);
-    await this.keepBegun(card);
   }
 
   /** What was begun on a card that closes without an answer joins what stands in the composer. Never rejects. */

@@ -137,6 +137,7 @@ export class ChatEngineQuestions extends EngineUnit {
         : { resolution, answers };
     const { sessionId, projectId, threadId } = card.request;
     this.#clearPendingQuestion(requestId);
+    if (settled.resolution !== 'answered' && !card.isDropped) void this.host.units['questions-ask'].keepBegun(card);
     void resumeThread(this.host, { sessionId, projectId, threadId }, card);
     this.host.broadcast({
       type: 'question.resolved',

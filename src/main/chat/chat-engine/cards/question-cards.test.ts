@@ -176,7 +176,23 @@ test('what was begun on a card and not sent is no answer, and goes to the compos
   });
 });
 
-test.for<[end: string, close: (engine: ChatEngine) => Promise<unknown>, isKept?: boolean]>([
+test.for<[end: string, close: (engine: ChatEngine, driver: ScriptedDriver) => unknown, isKept?: boolean]>([
+  [
+    'other words of the user',
+    (engine, driver) => {
+      vi.spyOn(driver, 'steerPrompt').mockResolvedValue();
+      engine.sessionStatuses.set('s', { state: 'working' });
+      return engine.steerPrompt(TEST_PROJECT, 't', 'See the picture');
+    },
+  ],
+  [
+    'a failure before which the agent takes it back',
+    async (engine, driver) => {
+      driver.emit({ type: 'question.resolved', sessionId: 's', requestId: '0', resolution: 'dismissed' });
+      await onSessionError(engine, 's', { error: 'Gone', deferToLiveDriver: false });
+    },
+  ],
+  ['its dismissal', (engine) => engine.units['questions-ask'].dismissQuestion(TEST_PROJECT, 't', '0'), false],
   ['a stop', (engine) => engine.abort(TEST_PROJECT, 't')],
   ['a failure', async (engine) => onSessionError(engine, 's', { error: 'Gone', deferToLiveDriver: false })],
   ['the end of the app', disposeEngine],
@@ -187,7 +203,7 @@ test.for<[end: string, close: (engine: ChatEngine) => Promise<unknown>, isKept?:
   vi.spyOn(driver, 'abort').mockImplementation(async () => driver.emit({ type: 'session.idle', sessionId: 's' }));
   await fixture.ask([COLOUR]);
   await questions.updateQuestion(TEST_PROJECT, 't', '0', 0, ['The one of the door']);
-  await close(engine);
+  await close(engine, driver);
   expect(engine.pendingQuestions.size).toBe(0);
   await engine.threadManager.flushDraftWrites();
   const { draftJson } = engine.threadManager.findThread('t') ?? {};
