@@ -114,6 +114,11 @@ test('who deletes a thread, a project or an assistant reads first what that ends
   await busy
     .getByRole('dialog', { description: /4 agents are at work there: that is stopped\..* is called off\.$/ })
     .waitFor();
+  // What it looked at counts once, and is old by now.
+  await busy.evaluate(() => standIn.failing.set('project:delete', 'Confirmation token is stale; run preflight again'));
+  await busy.getByRole('button', { name: 'Delete', exact: true }).click();
+  await busy.getByText('Something has changed here since you were asked.').waitFor();
+  await soon(() => callsOf(busy, 'scope:worktree:preflight')).toHaveLength(2);
   await busy.getByRole('button', { name: 'Cancel' }).click();
 
   // The line that had the keyboard is gone, and one writes on in the open thread.

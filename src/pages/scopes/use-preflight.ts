@@ -3,7 +3,7 @@ import { errorText } from '../../lib/error-text.ts';
 import { STALE_CONFIRMATION } from '../../lib/types/scope-worktree.ts';
 import { type Answer, useAnswer } from '../ui/use-answer.ts';
 
-/** What an action on a scope would cost, and the way to confirm it. That counts once: after a failed try, whose reason the dialog tells, it is looked up anew. */
+/** What an action on a scope, or on all of a project, would cost, and the way to confirm it. That counts once: after a failed try, whose reason the dialog tells, it is looked up anew. */
 export function usePreflight<Found>(
   key: string,
   ask: () => Promise<Found>,

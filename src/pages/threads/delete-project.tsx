@@ -4,6 +4,7 @@ import type { Project, ProjectDeletionPhase, ProjectDeletionProgress } from '../
 import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { lossesOf, someOf } from '../scopes/scope-facts.ts';
 import { UnsavedLine } from '../scopes/unsaved-line.tsx';
+import { usePreflight } from '../scopes/use-preflight.ts';
 import { isTask } from '../assistants/assistants.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -29,13 +30,13 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
   const { api, projects, threads } = workspace;
   const [withFolder, setWithFolder] = useState(false);
   const scopes = { projectId: project.id, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID };
-  const answer = useAnswer(project.id, async () => {
+  const [looked, confirm] = usePreflight(project.id, async () => {
     const { buckets } = await api.invoke('scope:getBoard', project.id);
     return buckets.some(({ root }) => isManagedScopeRoot(root))
       ? api.invoke('scope:worktree:preflight', 'delete-project-worktrees', scopes)
       : null;
   });
-  const worktrees = answer?.value;
+  const worktrees = looked?.value;
   const ending = useAnswer(project.id, async () => {
     await threads.loadProject(project.id);
     return endingWork(
@@ -65,15 +66,15 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
       confirm="Delete"
       ready={worktrees !== undefined && ending !== null && secrets !== null && memories !== null}
       onClose={onClose}
-      onSubmit={() => projects.delete(project.id, withFolder, worktrees?.confirmationId)}
+      onSubmit={() => confirm(() => projects.delete(project.id, withFolder, worktrees?.confirmationId))}
     >
       <p className="why">
         Its threads, their conversations and the record of their changes go for good.
         {!withFolder && ' The folder stays as it is.'}
       </p>
-      {answer?.failure && (
+      {looked?.failure && (
         <p className="why" role="alert">
-          {answer.failure}
+          {looked.failure}
         </p>
       )}
       {worktrees && <p className="why">The work trees of its scopes go too.</p>}
