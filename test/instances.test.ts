@@ -96,6 +96,13 @@ test('two instances show each other what they do, and neither loses a setting of
   await second.page.evaluate((id) => api.invoke('scope:create', id, { name: 'Audit' }).then(() => null), projectId);
   expect(await news.evaluate(({ changed }) => changed)).toBe(projectId);
 
+  // Whoever deletes a project is told what would be lost in the other window.
+  const typed = { [`unsaved-text/${projectId} default /ledger.ts`]: 'Mine' };
+  await second.page.evaluate((texts) => api.send('app:keepTexts', texts), typed);
+  await expect
+    .poll(() => first.page.evaluate((id) => api.invoke('app:listUnsavedFiles', id), projectId))
+    .toEqual(['ledger.ts']);
+
   const work = join(home.folder, 'work');
   model.script({ run: `echo $$ > ${work}; exec sleep 3600` });
   await say(first.page, 'Check them again');

@@ -47,6 +47,29 @@ test('a broken work tree says what helps, and goes and comes back by hand', asyn
   await scope.getByText('scope/webhook-retries').waitFor();
 });
 
+test('who gives up a scope or its project reads what was typed there in another window, too', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.evaluate(() => {
+    standIn.world.keptTexts = { 'unsaved-text/ledger-api retries /src/sender.ts': 'Mine' };
+  });
+  const project = threads(page).getByRole('region', { name: 'ledger-api' });
+  const dialog = page.getByRole('dialog');
+  const isNamed = async () => {
+    await dialog.getByText('What you wrote in src/sender.ts is not saved.').waitFor();
+    await dialog.getByRole('button', { name: 'Cancel' }).click();
+  };
+  await page.getByRole('heading', { name: 'ledger-api' }).hover();
+  await page.getByRole('button', { name: 'More for ledger-api' }).click();
+  await page.getByRole('menuitem', { name: 'Delete…' }).click();
+  await isNamed();
+  await project.getByRole('button', { name: 'main' }).click();
+  for (const action of ['Delete…', 'Merge…']) {
+    await page.getByRole('main').getByRole('button', { name: 'More for Webhook retries' }).click();
+    await page.getByRole('menuitem', { name: action }).click();
+    await isNamed();
+  }
+});
+
 test('the keyboard goes along with a thread to another scope, and on to another line once that is archived', async () => {
   const page = await host.open({ scenario: 'busy' });
   await threads(page).getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click();

@@ -7,6 +7,7 @@ import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
 import type { Thread, ThreadAddress } from '../../src/lib/types/thread.ts';
 import type { ThreadSearchHit } from '../../src/lib/types/thread-search.ts';
 import { isUnderWay } from '../../src/lib/workspace/thread-status.ts';
+import { unsavedPathsFor } from '../../src/lib/workspace/typed-for.ts';
 import { assistantAnswers } from './assistant-answers.ts';
 import { assistedWorld } from './assistant-fixtures.ts';
 import { diffOf, planUndo, runningFiles } from './changes-fixtures.ts';
@@ -155,6 +156,11 @@ export class StandIn {
       'openWith:consumePending': () => world.openedPaths?.splice(0) ?? [],
       'app:getKeptTexts': () =>
         Object.fromEntries(Object.entries(world.keptTexts ?? {}).flatMap(([key, text]) => (text ? [[key, text]] : []))),
+      'app:listUnsavedFiles': (id) =>
+        unsavedPathsFor(
+          id,
+          Object.entries(world.keptTexts ?? {}).flatMap(([key, text]) => (text ? [key] : [])),
+        ),
       'app:listWork': () =>
         world.threads
           .filter(({ status }) => isUnderWay(status))

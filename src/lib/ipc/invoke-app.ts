@@ -29,6 +29,8 @@ export const invokeAppContract = {
   'app:getOpenThread': channel<() => ThreadAddress | null>(),
   /** What was typed before and is saved nowhere else, by the names that the page gave. */
   'app:getKeptTexts': channel<() => Record<string, string>>(),
+  /** The files with such texts in a project or a scope, whichever instance's window they were typed in. */
+  'app:listUnsavedFiles': channel<(ownerId: string) => string[]>(),
   'archive:list': channel<(tab: ArchiveTab, offset?: number, query?: string) => ArchivedItem[]>(),
   /** Answers what goes on in it all the same. */
   'archive:set': channel<(kind: ArchiveKind, id: string, archived: boolean) => Work[]>(),

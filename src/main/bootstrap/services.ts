@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { APP_NAME, APP_SLUG } from '../../lib/brand.ts';
 import { errorText } from '../../lib/error-text.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { validateEntityId } from '../../lib/validation.ts';
 import { createBadge } from '../../shell/badge.ts';
 import type { External } from '../../shell/external.ts';
 import { type Ipc, type Shell, tryBrowser } from '../../shell/index.ts';
@@ -384,6 +385,7 @@ export function createServices({
   );
   ipc.handle('app:getKeptTexts', keptTexts.read);
   ipc.on('app:keepTexts', (_event, changes) => keptTexts.keep(changes));
+  ipc.handle('app:listUnsavedFiles', (_event, id) => keptTexts.unsavedFilesOf(validateEntityId(id, 'Owner')));
   scopeTool.connect({ unsavedFilesOf: keptTexts.unsavedFilesOf });
   hooks.threadDeleted.add((_projectId, id) => keptTexts.forgetOf(id));
   hooks.archiveChanged.add(() => state.backgroundLifecycle?.requestTrayRefresh());

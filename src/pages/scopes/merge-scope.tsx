@@ -15,7 +15,7 @@ import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { lossesOf, someOf } from './scope-facts.ts';
-import { UnsavedLine } from './unsaved-line.tsx';
+import { UnsavedFiles } from './unsaved-files.tsx';
 import { usePreflight } from './use-preflight.ts';
 
 /** Brings a scope's branch into another one, after a look at what that would cost. */
@@ -36,10 +36,10 @@ export function MergeScope({
   const [mode, setMode] = useState<ScopeMergeMode>('merge-keep');
   const [force, setForce] = useState(false);
   const { projectId } = target;
-  const [looked, confirm] = usePreflight(`${into} ${mode}`, () =>
+  const [looked, confirm] = usePreflight(bucket.id, `${into} ${mode}`, () =>
     api.invoke('scope:worktree:mergePreflight', target, { projectId, scopeBucketId: into }, mode),
   );
-  const found = looked?.value;
+  const { found, unsaved = [] } = looked?.value ?? {};
   const hasNothingToDo = found?.mode === 'merge-keep' && found.newCommits === 0;
   const losesFiles = found !== undefined && found.mode !== 'merge-keep' && found.dirtyFiles.length > 0;
   const threads = found ? count(found.threadCount, 'thread') : 'its threads';
@@ -122,7 +122,7 @@ export function MergeScope({
             <b>{line}</b>
           </p>
         ))}
-      <UnsavedLine {...target} />
+      <UnsavedFiles files={unsaved} />
       {losesFiles && (
         <Tick checked={force} onChange={setForce}>
           Remove the scope all the same

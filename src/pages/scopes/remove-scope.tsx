@@ -7,7 +7,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { lossesOf } from './scope-facts.ts';
-import { UnsavedLine } from './unsaved-line.tsx';
+import { UnsavedFiles } from './unsaved-files.tsx';
 import { usePreflight } from './use-preflight.ts';
 
 /** Takes a scope its work tree, or deletes it, after a look at what would be lost. */
@@ -29,10 +29,10 @@ export function RemoveScope({
   const { root } = bucket;
   const managed = isManagedScopeRoot(root);
 
-  const [looked, confirm] = usePreflight(action, async () =>
+  const [looked, confirm] = usePreflight(scopeBucketId, action, async () =>
     managed ? api.invoke('scope:worktree:preflight', action === 'detach' ? 'detach' : 'delete-scope', target) : null,
   );
-  const found = looked?.value;
+  const { found, unsaved = [] } = looked?.value ?? {};
   const holdsWork = found ? found.dirtyFiles.length + (action === 'detach' ? found.unpushedCommits : 0) > 0 : false;
   /** An agent would go on in a folder that is gone, and lose all that it writes there. */
   const stopAgents = () =>
@@ -80,7 +80,7 @@ export function RemoveScope({
             <b>{line}</b>
           </p>
         ))}
-      <UnsavedLine {...target} />
+      <UnsavedFiles files={unsaved} />
       {holdsWork && (
         <Tick checked={force} onChange={setForce}>
           {action === 'detach' ? 'Give it up all the same' : 'Delete it all the same'}

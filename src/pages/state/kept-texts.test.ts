@@ -20,6 +20,10 @@ test('a text is kept while its writer goes on, and when the window is left, unti
   expect([next.get('a'), next.keysFrom('b')]).toEqual(['one ', []]);
   next.forget('a');
   expect(keeper.texts.size).toBe(0);
+  // Whoever asks what is unsaved is told of what was typed just now, too.
+  next.keep('b', () => 'two');
+  void next.unsavedFilesOf('p');
+  expect(keeper.texts.get('b')).toBe('two');
 });
 
 test('what the browser kept for earlier versions is taken over once', async () => {

@@ -33,6 +33,12 @@ export class KeptTexts {
     return this.#texts.get(key)?.();
   }
 
+  /** Files of a project or a scope whose text is not saved, in whichever window it was typed. */
+  unsavedFilesOf(owner: string): Promise<string[]> {
+    this.#send();
+    return this.#api.invoke('app:listUnsavedFiles', owner);
+  }
+
   /** `read` is asked when the text is written down, unless a later one has taken its place. */
   keep(key: string, read: () => string): void {
     this.#texts.set(key, read);

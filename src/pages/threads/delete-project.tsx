@@ -3,7 +3,7 @@ import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/sco
 import type { Project, ProjectDeletionPhase, ProjectDeletionProgress } from '../../lib/types/project.ts';
 import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { lossesOf, someOf } from '../scopes/scope-facts.ts';
-import { UnsavedLine } from '../scopes/unsaved-line.tsx';
+import { UnsavedFiles } from '../scopes/unsaved-files.tsx';
 import { usePreflight } from '../scopes/use-preflight.ts';
 import { isTask } from '../assistants/assistants.ts';
 import { useStore } from '../state/store.ts';
@@ -30,13 +30,13 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
   const { api, projects, threads } = workspace;
   const [withFolder, setWithFolder] = useState(false);
   const scopes = { projectId: project.id, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID };
-  const [looked, confirm] = usePreflight(project.id, async () => {
+  const [looked, confirm] = usePreflight(project.id, '', async () => {
     const { buckets } = await api.invoke('scope:getBoard', project.id);
     return buckets.some(({ root }) => isManagedScopeRoot(root))
       ? api.invoke('scope:worktree:preflight', 'delete-project-worktrees', scopes)
       : null;
   });
-  const worktrees = looked?.value;
+  const { found: worktrees, unsaved = [] } = looked?.value ?? {};
   const ending = useAnswer(project.id, async () => {
     await threads.loadProject(project.id);
     return endingWork(
@@ -106,7 +106,7 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
           </b>
         </p>
       )}
-      <UnsavedLine projectId={project.id} />
+      <UnsavedFiles files={unsaved} />
       {ending?.value?.map((line) => (
         <p key={line} className="why">
           <b>{line}</b>

@@ -4,7 +4,7 @@ import { VANTLE_ACCOUNTS_FOLDER, VANTLE_MIRRORED_GIT_IDENTITY } from '../../lib/
 import { unsavedPathsOn } from '../files/unsaved-texts.ts';
 import { agentName } from '../harnesses/harness-facts.ts';
 import { someOf } from '../scopes/scope-facts.ts';
-import { UnsavedFiles } from '../scopes/unsaved-line.tsx';
+import { UnsavedFiles } from '../scopes/unsaved-files.tsx';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
