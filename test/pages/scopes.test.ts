@@ -70,6 +70,20 @@ test('who gives up a scope or its project reads what was typed there in another 
   }
 });
 
+test('a scope that is merged and removed with its threads says what ends with them', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.evaluate(() => void standIn.changeThread('retries', { drafting: true }));
+  await threads(page).getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click();
+  await page.getByRole('main').getByRole('button', { name: 'More for Webhook retries' }).click();
+  await page.getByRole('menuitem', { name: 'Merge…' }).click();
+  await page.getByRole('radio', { name: 'Remove the scope with its threads' }).click();
+  const dialog = page.getByRole('dialog');
+  for (const end of ['An agent is at work there: that is stopped.', 'More work is planned there', 'have not sent is'])
+    await dialog.getByText(end).waitFor();
+  await dialog.getByRole('radio', { name: 'Remove the scope, keep its threads' }).click();
+  await soon(() => dialog.getByText('have not sent is').count()).toBe(0);
+});
+
 test('the keyboard goes along with a thread to another scope, and on to another line once that is archived', async () => {
   const page = await host.open({ scenario: 'busy' });
   await threads(page).getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click();

@@ -7,8 +7,11 @@ import {
   type ScopeTarget,
 } from '../../lib/types/scope.ts';
 import type { ScopeMergeMode, ScopeMergeOutcome, ScopeMergePreflight } from '../../lib/types/scope-worktree.ts';
+import type { Thread } from '../../lib/types/thread.ts';
 import { openGit } from '../git/git-subject.ts';
-import { useWorkspace } from '../state/workspace.ts';
+import { worksFor } from '../state/crew.ts';
+import { useWorkspace, type Workspace } from '../state/workspace.ts';
+import { endingWork } from '../threads/ending-work.ts';
 import { Choices } from '../ui/choices.tsx';
 import { count } from '../ui/count.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
@@ -36,9 +39,10 @@ export function MergeScope({
   const [mode, setMode] = useState<ScopeMergeMode>('merge-keep');
   const [force, setForce] = useState(false);
   const { projectId } = target;
-  const [looked, confirm] = usePreflight(bucket.id, `${into} ${mode}`, () =>
-    api.invoke('scope:worktree:mergePreflight', target, { projectId, scopeBucketId: into }, mode),
-  );
+  const [looked, confirm] = usePreflight(bucket.id, `${into} ${mode}`, async () => ({
+    ...(await api.invoke('scope:worktree:mergePreflight', target, { projectId, scopeBucketId: into }, mode)),
+    ending: mode === 'merge-delete' ? await endingWork(workspace, await threadsGoingWith(workspace, target)) : [],
+  }));
   const { found, unsaved = [] } = looked?.value ?? {};
   const hasNothingToDo = found?.mode === 'merge-keep' && found.newCommits === 0;
   const losesFiles = found !== undefined && found.mode !== 'merge-keep' && found.dirtyFiles.length > 0;
@@ -132,8 +136,19 @@ export function MergeScope({
   );
 }
 
-function warningsOf(found: ScopeMergePreflight): string[] {
-  const { newCommits, dirtyFiles, sourceBranch, targetBranch } = found;
+/** Its own, and those that work for them elsewhere. */
+async function threadsGoingWith({ threads }: Workspace, { projectId, scopeBucketId }: ScopeTarget): Promise<Thread[]> {
+  await threads.loadProject(projectId);
+  const all = threads.all.get();
+  const own = [...all.values()].filter(
+    (thread) => thread.projectId === projectId && thread.scopeBucketId === scopeBucketId,
+  );
+  return [...all.values()].filter((thread) => own.some(({ id }) => thread.id === id || worksFor(all, thread, id)));
+}
+
+function warningsOf(found: ScopeMergePreflight & { ending: string[] }): string[] {
+  const { newCommits, dirtyFiles, sourceBranch, targetBranch, ending } = found;
+  const hasActiveProcesses = found.hasActiveProcesses && ending.length === 0;
   const stays = found.mode === 'merge-keep' && dirtyFiles.length > 0;
   return [
     ...(newCommits === 0
@@ -144,7 +159,8 @@ function warningsOf(found: ScopeMergePreflight): string[] {
           `${count(dirtyFiles.length, 'file is', 'files are')} not committed and will not be merged: ${someOf(dirtyFiles)}. Commit first what is to come along.`,
         ]
       : []),
-    ...lossesOf({ ...found, unpushedCommits: 0, soleCommits: 0, dirtyFiles: stays ? [] : dirtyFiles }, false),
+    ...lossesOf({ hasActiveProcesses, unpushedCommits: 0, soleCommits: 0, dirtyFiles: stays ? [] : dirtyFiles }, false),
+    ...ending,
   ];
 }
 

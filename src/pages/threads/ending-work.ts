@@ -6,7 +6,7 @@ import type { Workspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { inWords } from '../ui/times.ts';
 
-/** What goes on in these threads, or would by itself, and ends with them: a sentence each. */
+/** What goes on in these threads, would by itself, or waits there to be sent, and ends with them: a sentence each. */
 export async function endingWork(workspace: Workspace, threads: readonly Thread[]): Promise<string[]> {
   const { api } = workspace;
   const leads = threads.filter(({ assignmentRole }) => assignmentRole === 'coordinator');
@@ -22,6 +22,7 @@ export async function endingWork(workspace: Workspace, threads: readonly Thread[
     ...deletionWords(work.filter(({ threadId }) => ids.has(threadId))),
     next !== undefined && `More work is planned there ${inWords(next, Date.now())}: that is called off.`,
     open > 0 && `${count(open, 'task')} of its Assignment ${open === 1 ? 'is' : 'are'} not done.`,
+    threads.some(({ drafting }) => drafting) && 'What you wrote there and have not sent is deleted.',
   ].filter((sentence) => sentence !== false);
 }
 

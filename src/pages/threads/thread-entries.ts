@@ -86,8 +86,7 @@ async function askDeletion(workspace: Workspace, thread: Thread, hasRuns: boolea
   const crew = others.filter((each) => !isKeptSideChat(each));
   const workers = crew.length > 0 && `the ${crew.length > 1 ? `${crew.length} threads` : 'thread'} that worked for it`;
   const going = [thread, ...crew, ...kept];
-  const unsent = going.some(({ drafting }) => drafting) && 'what you wrote there and have not sent';
-  const along = [hasRuns && 'all its runs', workers, chats, unsent].filter((each) => each !== false);
+  const along = [hasRuns && 'all its runs', workers, chats].filter((each) => each !== false);
   const [ending, lost] = await Promise.all([endingWork(workspace, going), ownFilesGo(workspace, going)]);
   asked.set({
     title: 'Delete this thread?',
