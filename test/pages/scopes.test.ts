@@ -200,7 +200,7 @@ test('a new thread gets files of its own as it begins, and its message waits whe
   await message(page).press('End');
   await page.keyboard.type(', with a');
   await page.evaluate(() => standIn.held.get('scope:create')?.resolve());
-  await page.getByText('Its files are made. Send the message when it is ready.').waitFor();
+  await page.getByText('What your message waited for is there. Send it when it is ready.').waitFor();
   expect(await callsOf(page, 'agent:sendPrompt')).toHaveLength(0);
   await page.keyboard.type(' test');
   await page.keyboard.press('Enter');

@@ -42,10 +42,10 @@ export function useAttaching(thread: Thread, nameEntry: (entry: DraggedEntry) =>
 
   /** The browser reads a large picture before it tells of it, and an Enter overtakes that. */
   const onPasteKey = () => {
-    const { promise, resolve } = Promise.withResolvers<boolean>();
-    pasteKey.current = () => resolve(true);
-    setTimeout(pasteKey.current, LONGEST_PASTE_MS);
-    outbox.waitFor(thread.id, promise);
+    const { promise, resolve } = Promise.withResolvers<void>();
+    pasteKey.current = resolve;
+    setTimeout(resolve, LONGEST_PASTE_MS);
+    outbox.waitForPaste(thread.id, promise);
   };
   const onPaste = (event: ClipboardEvent) => {
     takePasted(event);

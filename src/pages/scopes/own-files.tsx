@@ -44,40 +44,16 @@ export function OwnFilesPick({ thread }: { thread: Thread }) {
   );
 }
 
-/** A wish to send the first message, which waits for the files that are being made for it. */
-interface Press {
-  isHeld: Promise<boolean>;
-  text: string;
-}
-
-/** By thread, the last one. */
-const pressesOf = perWorkspace(() => new Map<string, Press>());
+/** By thread: the files that are being made for it. */
+const makingOf = perWorkspace(() => new Map<string, Promise<boolean>>());
 
 /** Gives the thread the files that its reader wants for it. Answers whether its first message has to wait, as they could not be made. */
 export function makeOwnFiles(workspace: Workspace, thread: Thread, text: string): false | Promise<boolean> {
   if (!unsavedWorkOf(workspace).all.get().has(keyOf(thread)) || !canMove(thread)) return false;
-  const presses = pressesOf(workspace);
-  const press = { isHeld: presses.get(thread.id)?.isHeld ?? make(workspace, thread, text), text };
-  presses.set(thread.id, press);
-  return holds(workspace, thread, press);
-}
-
-async function holds(workspace: Workspace, thread: Thread, press: Press): Promise<boolean> {
-  const presses = pressesOf(workspace);
-  try {
-    const isHeld = await press.isHeld;
-    return isHeld || presses.get(thread.id) !== press || isWrittenOn(workspace, thread, press.text);
-  } finally {
-    if (presses.get(thread.id) === press) presses.delete(thread.id);
-  }
-}
-
-/** The files can take minutes. Whoever writes on meanwhile sends the message when it is ready. */
-function isWrittenOn({ drafts, notices }: Workspace, thread: Thread, text: string): boolean {
-  const now = drafts.of(thread).get().text.trim();
-  if (now === '' || now === text.trim()) return false;
-  notices.add({ kind: 'info', message: 'Its files are made. Send the message when it is ready.' });
-  return true;
+  const making = makingOf(workspace);
+  const isHeld = making.get(thread.id) ?? make(workspace, thread, text).finally(() => making.delete(thread.id));
+  making.set(thread.id, isHeld);
+  return isHeld;
 }
 
 async function make(workspace: Workspace, thread: Thread, text: string): Promise<boolean> {

@@ -60,22 +60,27 @@ function composer(sendPrompt: (text: string) => unknown, holdMessage?: () => Pro
     features: { all: holdMessage ? [{ holdMessage }] : [] },
     requireModel: async () => thread,
   } as unknown as Workspace;
-  return { drafts: workspace.drafts, outbox: new Outbox(workspace), listeners, machine };
+  return { drafts: workspace.drafts, outbox: new Outbox(workspace), notices, listeners, machine };
 }
 
 test('a message waits for what is being pasted into it, and stays when that fails', async () => {
   const said: string[] = [];
   const { drafts, outbox } = composer((text) => said.push(text));
   drafts.change(THREAD, { text: 'See', files: [] });
+  const paste = Promise.withResolvers<void>();
   const key = Promise.withResolvers<boolean>();
   const picture = Promise.withResolvers<boolean>();
-  outbox.waitFor('t', key.promise);
+  outbox.waitForPaste('t', paste.promise);
   const sent = [outbox.send(THREAD), outbox.send(THREAD)];
+  // The pasted words come after the press, and with them a file.
+  drafts.change(THREAD, { text: 'See this', files: [] });
+  outbox.waitFor('t', key.promise);
+  paste.resolve();
+  await new Promise(setImmediate);
   outbox.waitFor('t', picture.promise);
   key.resolve(true);
   await new Promise(setImmediate);
   expect(said).toEqual([]);
-  drafts.change(THREAD, { text: 'See this', files: [] });
   picture.resolve(true);
   await Promise.all(sent);
   expect(said).toEqual(['See this']);
@@ -87,20 +92,36 @@ test('a message waits for what is being pasted into it, and stays when that fail
   expect(drafts.of(THREAD).get().text).toBe('And this');
 });
 
-test('a message that somebody looks at first is sent once, with what was written meanwhile', async () => {
-  const said: string[] = [];
-  const { promise, resolve } = Promise.withResolvers<boolean>();
-  const { drafts, outbox } = composer(
-    (text) => said.push(text),
-    () => promise,
-  );
-  drafts.change(THREAD, { text: 'Draw a logo', files: [] });
-  const sent = [outbox.send(THREAD), outbox.send(THREAD)];
-  drafts.change(THREAD, { text: 'Draw a logo in red', files: [] });
-  resolve(false);
-  await Promise.all(sent);
-  expect([said, drafts.of(THREAD).get().text]).toEqual([['Draw a logo in red'], '']);
-});
+test.for(['a file', 'somebody who looks at it first'])(
+  'a message that waits for %s is sent once, and not with half a sentence that was written meanwhile',
+  async (what) => {
+    const said: string[] = [];
+    let wait = Promise.withResolvers<boolean>();
+    const isFile = what === 'a file';
+    const { drafts, outbox, notices } = composer((text) => said.push(text), isFile ? undefined : () => wait.promise);
+    const press = () => {
+      if (isFile) outbox.waitFor('t', wait.promise);
+      return outbox.send(THREAD);
+    };
+    drafts.change(THREAD, { text: 'Draw a logo', files: [] });
+    const first = [press(), press()];
+    drafts.change(THREAD, { text: 'Draw a logo in', files: [] });
+    wait.resolve(isFile);
+    await Promise.all(first);
+    expect([said, drafts.of(THREAD).get().text]).toEqual([[], 'Draw a logo in']);
+    expect(notices.list.get()).toMatchObject([{ message: expect.stringContaining('Send it when it is ready') }]);
+
+    // Who presses again as it waits means what stands there by then.
+    notices.list.set([]);
+    wait = Promise.withResolvers();
+    const second = [press()];
+    drafts.change(THREAD, { text: 'Draw a logo in red', files: [] });
+    second.push(press(), press());
+    wait.resolve(isFile);
+    await Promise.all(second);
+    expect([said, drafts.of(THREAD).get().text, notices.list.get()]).toEqual([['Draw a logo in red'], '', []]);
+  },
+);
 
 test('a key that is pressed twice, or held down, does not send the unfinished words that come back', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });

@@ -22,6 +22,12 @@ interface Sending {
   taken: Promise<boolean>;
 }
 
+interface Press {
+  at: number;
+  /** What stood in the composer. */
+  text: string;
+}
+
 /** One that takes the place of an earlier message ends what followed that, and one that names tasks goes to their workers at once. */
 const canWait = ({ replaces, references = [], ...draft }: Draft): boolean =>
   !isEmpty(draft) && !replaces && !references.some(({ kind }) => kind === 'task');
@@ -35,8 +41,12 @@ export class Outbox {
   readonly #workspace: Workspace;
   /** By thread: its newest message on the way. The first may open the turn that the next ones join. */
   readonly #sending = new Map<string, Sending>();
+  /** By thread: words that have been pasted and are still to come. */
+  readonly #pastes = new Map<string, Promise<void>>();
   /** By thread: what is still on its way into its message. Answers whether it came. */
   readonly #additions = new Map<string, Promise<boolean>>();
+  /** By thread: the last wish to send its message, which may have to wait. */
+  readonly #presses = new Map<string, Press>();
   /** By thread: what came back to the composer as a message left it, and when that was, or a later press meant the message. */
   readonly #returned = new Map<string, { draft: Draft; at: number }>();
   /** By thread, when the person last stopped it. */
@@ -45,6 +55,14 @@ export class Outbox {
 
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
+  }
+
+  /** A message that is sent meanwhile means what is pasted as well. */
+  waitForPaste(threadId: string, paste: Promise<void>): void {
+    this.#pastes.set(threadId, paste);
+    void paste.then(() => {
+      if (this.#pastes.get(threadId) === paste) this.#pastes.delete(threadId);
+    });
   }
 
   /** A message that is sent meanwhile waits for it, and stays where it is should that fail. */
@@ -59,19 +77,19 @@ export class Outbox {
 
   /** The next message leaves the running turn alone, as does any that this would not take. */
   async send(thread: Thread, isNext = false): Promise<void> {
-    const { drafts } = this.#workspace;
-    const pressedAt = Date.now();
+    const { drafts, features } = this.#workspace;
+    const at = Date.now();
+    const paste = this.#pastes.get(thread.id);
+    if (paste) await paste;
+    const { text } = drafts.of(thread).get();
+    const press = { at, text };
+    this.#presses.set(thread.id, press);
     // The next one may have come meanwhile.
     for (let came = this.#additions.get(thread.id); came; came = this.#additions.get(thread.id))
       if (!(await came)) return;
-    const { text } = drafts.of(thread).get();
-    const holds = this.#workspace.features.all.flatMap(
-      ({ holdMessage }) => holdMessage?.(this.#workspace, thread, text) || [],
-    );
-    if (holds.length > 0 && (await Promise.all(holds)).includes(true)) return;
-    // It may have been written on meanwhile, or sent.
-    const now = drafts.of(thread).get();
-    if (isEmpty({ ...now, text: now.text.trim() }) || this.#isSecondPress(thread.id, now, pressedAt)) return;
+    if (!this.#isMeant(thread, press)) return;
+    const holds = features.all.flatMap(({ holdMessage }) => holdMessage?.(this.#workspace, thread, text) || []);
+    if (holds.length > 0 && ((await Promise.all(holds)).includes(true) || !this.#isMeant(thread, press))) return;
     const id = messageId();
     const draft = drafts.letGo(thread, id);
     this.#returned.set(thread.id, { draft: drafts.of(thread).get(), at: Date.now() });
@@ -84,6 +102,19 @@ export class Outbox {
       for (const { messageSent } of this.#workspace.features.all)
         messageSent?.(this.#workspace, thread, draft.text.trim());
     if (this.#sending.get(thread.id) === sent) this.#sending.delete(thread.id);
+  }
+
+  /** Whoever writes on while the message waits sends it when it is ready. It may have been sent meanwhile, too. */
+  #isMeant(thread: Thread, press: Press): boolean {
+    const { drafts, notices } = this.#workspace;
+    const now = drafts.of(thread).get();
+    const text = now.text.trim();
+    if (this.#presses.get(thread.id) !== press || isEmpty({ ...now, text })) return false;
+    if (this.#isSecondPress(thread.id, now, press.at)) return false;
+    if (text === press.text.trim()) return true;
+    const message = 'What your message waited for is there. Send it when it is ready.';
+    notices.in({ projectId: thread.projectId, threadId: thread.id }).add({ kind: 'info', message });
+    return false;
   }
 
   /** It was meant for the message before, and not for unfinished words that have taken its place. */
