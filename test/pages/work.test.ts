@@ -432,8 +432,27 @@ test('an open file keeps its unsaved text under a new name, and is copied by key
     ]);
   }
   expect(await callsOf(page, 'projectFiles:paste')).toHaveLength(2);
-  await line('docs').click({ button: 'right' });
-  await page.getByRole('menuitem', { name: 'Open a terminal here' }).click();
+
+  const byMenu = async (file: string, name: string) => {
+    await line(file).last().click({ button: 'right' });
+    await page.getByRole('menuitem', { name, exact: true }).click();
+  };
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await byMenu('ABOUT.md', 'Cut');
+  await page.evaluate(() => navigator.clipboard.writeText('See the ledger'));
+  await byMenu('docs', 'Paste');
+  await page.getByText('Something else was copied since.').waitFor();
+  expect(await callsOf(page, 'projectFiles:paste')).toHaveLength(2);
+  await byMenu('ABOUT.md', 'Cut');
+  await byMenu('docs', 'Paste');
+  await soon(async () => (await callsOf(page, 'projectFiles:paste')).at(-1)?.slice(1, 5)).toEqual([
+    'ABOUT.md',
+    'ledger-api',
+    'docs',
+    'move',
+  ]);
+  await page.context().clearPermissions();
+  await byMenu('docs', 'Open a terminal here');
   await soon(async () => (await callsOf(page, 'pty:create')).map((args) => args.at(-1))).toEqual(['docs']);
 });
 

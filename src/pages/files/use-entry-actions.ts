@@ -7,6 +7,7 @@ import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import { treeFileAddress } from '../../lib/windows/app-file-address.ts';
 import { reach } from '../state/file-place.ts';
 import { enterText } from './file-body.tsx';
+import type { CopiedEntry } from './file-tree.ts';
 import { lastOf, parentOf } from './path-names.ts';
 import { useStore } from '../state/store.ts';
 import type { WorkFolder } from './work-folder.ts';
@@ -91,13 +92,22 @@ export function useEntryActions(
     );
   };
   /** What was copied last: here, or by another program. */
-  const paste = async (entry: ProjectFileEntry | undefined, clipboard?: DataTransfer | null) => {
+  const paste = async (entry: ProjectFileEntry | undefined, clipboard: DataTransfer | null) => {
     const theirs = [...(clipboard?.files ?? [])];
     if (theirs.length && !(await isCopied(theirs))) return tree.import(theirs, folderFor(entry));
     // Other words were copied since, and are for a text.
-    if (clipboard && !theirs.length && clipboard.getData('text/plain') !== copied?.path) return;
+    if (theirs.length || clipboard?.getData('text/plain') === copied?.path) await pasteCopied(entry);
+  };
+  const pasteCopied = async (entry: ProjectFileEntry | undefined) => {
     if (copied && (await tree.paste(copied, folderFor(entry))) && copied.mode === 'move') folders.copied.set(null);
   };
+  /** A menu is told of the words alone. Beside a file that was copied here, they are its path. */
+  const pasteByMenu = (entry: ProjectFileEntry | undefined, { path }: CopiedEntry) =>
+    notices.attempt(async () => {
+      if ((await navigator.clipboard.readText()) === path) return pasteCopied(entry);
+      const message = `Something else was copied since. Copy ${lastOf(path)} once more to paste it.`;
+      notices.add({ kind: 'info', message });
+    });
   const openWith = ({ path }: ProjectFileEntry, editor: DetectedEditor) =>
     void notices.attempt(() => api.invoke('projectFiles:openInEditorWith', projectId, path, editor.id, rest[0]));
 
@@ -164,7 +174,7 @@ export function useEntryActions(
     entries: (entry: ProjectFileEntry | undefined): MenuEntry[] => [
       { label: 'New file…', run: () => ask({ kind: 'file', path: folderFor(entry) }) },
       { label: 'New folder…', run: () => ask({ kind: 'directory', path: folderFor(entry) }) },
-      { label: 'Paste', disabled: !copied, run: () => void paste(entry) },
+      { label: 'Paste', disabled: !copied, run: () => void (copied && pasteByMenu(entry, copied)) },
       ...(entry
         ? [
             { label: 'Cut', apart: true, run: () => copy(entry, 'move') },
