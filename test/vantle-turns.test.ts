@@ -301,6 +301,9 @@ test('Pi goes on there after the end of the app, which then shows what it did an
   elsewhere.install('pi');
   const processes = async () => Number(await machine.run('ps -eo args | grep -cx pi || true'));
   const others = await processes();
+  const finished = async () =>
+    (await machine.run('find . -path "*sessions*" -name "*.jsonl" -exec cat {} +')).split('fence-23').length;
+  const before = await finished();
   let thread;
   {
     await using app = await elsewhere.startApp(home);
@@ -311,20 +314,21 @@ test('Pi goes on there after the end of the app, which then shows what it did an
     await conversationIn(app.page).getByText('sleep 20').waitFor({ timeout: 90_000 });
     expect(await app.stop()).toBe(0);
   }
-  const transcripts = () => machine.run('find . -path "*sessions*" -name "*.jsonl" -exec cat {} +');
-  await expect.poll(transcripts, { interval: 1_000 }).toContain('fence-23');
+  await expect.poll(finished, { interval: 1_000 }).toBe(before + 1);
   {
     await using app = await elsewhere.startApp(home);
     const conversation = conversationIn(app.page);
     await conversation.getByText('fence-23').waitFor({ timeout: 120_000 });
     await expect.poll(async () => (await threadOf(app.page, thread))?.status).toBe('completed');
     expect((await conversation.innerText()).split('fence-1 ')).toHaveLength(2);
-    const messages = await app.page.evaluate(
-      ({ projectId, id }) => api.invoke('agent:loadMessages', projectId, id),
-      thread,
-    );
-    const [command] = messages.flatMap(({ parts }) => parts.filter((part) => part.type === 'tool'));
-    expect(command?.state).toMatchObject({ status: 'completed', output: expect.stringContaining('posts') });
+    const commandState = async () => {
+      const messages = await app.page.evaluate(
+        ({ projectId, id }) => api.invoke('agent:loadMessages', projectId, id),
+        thread,
+      );
+      return messages.flatMap(({ parts }) => parts.filter((part) => part.type === 'tool'))[0]?.state;
+    };
+    await expect.poll(commandState).toMatchObject({ status: 'completed', output: expect.stringContaining('posts') });
     model.script({ text: 'Half a wall', hang: true });
     await say(app.page, 'And a wall');
     await conversation.getByText('Half a wall').waitFor();
