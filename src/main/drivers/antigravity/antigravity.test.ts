@@ -121,7 +121,7 @@ test("commands know the user's own home, though Antigravity has one for the turn
   const overlay = await driver.prepareUtilityRuntime({ projectPath: folder, sessionId: 's', resolvedUtilities: [] });
   const script = join(folder, 'script');
   writeFileSync(script, overlay.configFiles?.find(({ id }) => id === 'shell-bash')?.content ?? '');
-  const env = { ...process.env, HOME: folder, BASH_ENV: script };
+  const env = { ...process.env, HOME: folder, SHLVL: '1', BASH_ENV: script };
   const home = execFileSync('sh', ['-c', 'bash -c "cd && pwd"; true'], { env, encoding: 'utf8' });
   expect(home.trim()).toBe(realpathSync(homedir()));
 });

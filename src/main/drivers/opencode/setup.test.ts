@@ -154,7 +154,7 @@ test("commands look into the user's own folders, also under an account that has 
     command: () => 'opencode',
     environment,
   });
-  const env = { ...process.env, ...environment, BASH_ENV: join(home, 'script') };
+  const env = { ...process.env, ...environment, SHLVL: '1', BASH_ENV: join(home, 'script') };
   vi.stubEnv('XDG_CONFIG_HOME', '/user/config');
   vi.stubEnv('XDG_DATA_HOME', undefined);
   const overlay = await driver.prepareUtilityRuntime({ projectPath: home, sessionId: 's', resolvedUtilities: [] });
