@@ -95,6 +95,12 @@ test('instances redeem a refresh token once between them, and only GitHub’s re
   expect(await auth.resolveToken()).toBe('ghu_issued1');
 
   github.trouble = undefined;
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 120_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  const renewal = github.site.get('/login/oauth/access_token');
+  github.site.set('/login/oauth/access_token', () => new Reply(503, 'Unicorn!'));
+  await expect(auth.resolveToken()).rejects.toThrow('HTTP 503');
+  if (renewal) github.site.set('/login/oauth/access_token', renewal);
   github.signIn.tokenLifetime = 3_600;
   const sibling = world.instance();
   expect(new Set(await Promise.all([auth, sibling, auth, sibling].map((each) => each.resolveToken())))).toEqual(

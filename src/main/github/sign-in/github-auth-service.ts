@@ -215,9 +215,8 @@ export class GitHubAuthService {
       const token = await this.#credentialRotatedBySibling(id, refreshToken);
       if (token) return token;
       if (isLive(before.accessTokenExpiresAt)) return before.accessToken;
-      // Being offline must not read as being signed out.
-      if (isNetworkError(error)) throw error;
-      return undefined;
+      // Only GitHub's refusal is a sign-out: whoever seemed signed out would act with the project's own token.
+      throw error;
     }
   }
 
