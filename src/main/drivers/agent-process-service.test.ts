@@ -234,7 +234,7 @@ describe('the process table', () => {
       { pid: 7, port: 3001 },
     ]);
     expect(
-      parseNetstat('  TCP  0.0.0.0:80  0.0.0.0:0  LISTENING  9\r\n  TCP  1.1.1.1:81  2.2.2.2:1  ESTABLISHED  9'),
+      parseNetstat('  TCP  0.0.0.0:80  0.0.0.0:0  ABHÖREN  9\r\n  TCP  1.1.1.1:81  2.2.2.2:1  ESTABLISHED  9'),
     ).toEqual([{ pid: 9, port: 80 }]);
   });
 

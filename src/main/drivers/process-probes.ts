@@ -93,7 +93,9 @@ export function parseNetstat(text: string): { pid: number; port: number }[] {
     const fields = line.trim().split(/\s+/);
     const pid = Number(fields.at(-1));
     const port = Number(fields[1]?.split(':').at(-1));
-    return fields.length >= 5 && fields[3] === 'LISTENING' && pid > 0 && port > 0 ? [{ pid, port }] : [];
+    // The state itself comes in the language of Windows. Only who listens has nobody at the other end.
+    const isListening = fields.length >= 5 && fields[2]?.endsWith(':0');
+    return isListening && pid > 0 && port > 0 ? [{ pid, port }] : [];
   });
 }
 
