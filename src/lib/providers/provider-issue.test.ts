@@ -235,8 +235,10 @@ test('failures that can be cured are known', () => {
       'request_too_large',
       "This model's maximum context length is 8192",
       'bad request',
+      "API Error: 429 This request would exceed your organization's rate limit of 30,000 input tokens per minute",
+      'Too many tokens, please wait before trying again.',
     ].map(isOversizedRequestError),
-  ).toEqual([true, true, true, false]);
+  ).toEqual([true, true, true, false, false, false]);
 });
 
 test('a pasted key is taken without what nobody sees, and refused with what no request can carry', () => {

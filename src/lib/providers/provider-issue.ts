@@ -311,11 +311,16 @@ export function isUnknownModel(text: string): boolean {
   return UNKNOWN_MODEL.test(text);
 }
 
+const TOO_LARGE =
+  /context (?:length|window|size)|maximum context|(?:prompt|input|request|payload|body) (?:entity )?(?:is )?too (?:long|large)|too many (?:input )?tokens|exceeds? .*token/;
+/** A limit of tokens per minute reads much like it, and a wait cures that. */
+const TOO_MUCH_AT_ONCE =
+  /\b429\b|rate limit|usage limit|quota|exhausted|too many requests|per (?:min|hour|day)|please wait/;
+
 /** The request is larger than the model takes, which a compaction cures. */
 export function isOversizedRequestError(text: string): boolean {
-  return /context (?:length|window|size)|maximum context|(?:prompt|input|request|payload|body) (?:entity )?(?:is )?too (?:long|large)|too many (?:input )?tokens|exceeds? .*token/.test(
-    plainWords(text),
-  );
+  const words = plainWords(text);
+  return TOO_LARGE.test(words) && !TOO_MUCH_AT_ONCE.test(words);
 }
 
 function plainWords(text: string): string {

@@ -1,12 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText } from '../../../lib/error-text.ts';
-import {
-  isContinuableFinishReasonError,
-  isOversizedRequestError,
-  isUsageResetWaitIssue,
-} from '../../../lib/providers/provider-issue.ts';
+import { isContinuableFinishReasonError, isOversizedRequestError } from '../../../lib/providers/provider-issue.ts';
 import type { PiClient } from './pi-client.ts';
-import { piIssue } from './pi-stream-fold.ts';
 import type { PiTurn } from './pi-turn.ts';
 import type { PiUnitHost } from './pi-units.ts';
 
@@ -22,20 +17,15 @@ const NOTHING_TO_COMPACT = /^(?:Already compacted|Nothing to compact)/;
 
 // The steps that keep one turn alive over several of Pi's runs. Each holds its turn; one that fails ends it with its error.
 
-/** A limit of tokens per minute reads much like a request that is too large. */
-function isOversized(error: string): boolean {
-  return isOversizedRequestError(error) && !isUsageResetWaitIssue(piIssue(error));
-}
-
 /** Whether the user need not hear of the failure yet. */
 export function canContinueSilently({ silentContinues }: PiTurn, error: string): boolean {
-  if (isOversized(error)) return silentContinues < OVERSIZED_REQUEST_CAP;
+  if (isOversizedRequestError(error)) return silentContinues < OVERSIZED_REQUEST_CAP;
   return isContinuableFinishReasonError(error) && silentContinues < SILENT_CONTINUE_CAP;
 }
 
 export async function continueSilently(host: PiUnitHost, turn: PiTurn, error: string): Promise<void> {
   turn.silentContinues += 1;
-  if (isOversized(error)) {
+  if (isOversizedRequestError(error)) {
     // One large picture may be all there is.
     await compact(host, turn, 'threshold').catch(unlessNothingToCompact);
     turn.isRecovering = true;
