@@ -71,7 +71,8 @@ export function mapAntigravityRateLimits(value: UnknownRecord): RateLimitWindow[
 }
 
 export function antigravityIssue(error: string, now = Date.now()): ProviderIssue {
-  const kind = /quota|limit/i.test(error) ? 'quota' : undefined;
+  // The limits of a model or a file never open again.
+  const kind = /quota|limit\b.*\bresets?\b/i.test(error) ? 'quota' : undefined;
   const [, days = 0, hours = 0, minutes = 0, seconds = 0] =
     /resets?\s+in\s+(?:(\d+)d)?(?:(\d+)h)?(?:(\d+)m)?(?:(\d+)s)?/i.exec(error) ?? [];
   const delay = ((Number(days) * 24 + Number(hours)) * 60 + Number(minutes)) * 60 + Number(seconds);

@@ -45,6 +45,7 @@ test('the efforts of a model are one model, and a thinking level finds the neare
 test.each([
   ['Quota exceeded, resets in 1d2h3m4s', 'quota', true, 93_784_000],
   ['Daily limit reached, resets in 0s', 'quota', true, undefined],
+  ['The conversation exceeds the token limit of the model', 'unknown', true, undefined],
   ['Please sign in again', 'authentication', true, undefined],
   ['Connection reset', 'network', true, undefined],
 ])('%s', (error, ...expected) => {
