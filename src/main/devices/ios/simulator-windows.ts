@@ -53,7 +53,8 @@ export class SimulatorWindows {
   async findSimulatorWindow(deviceName: string): Promise<SimulatorWindow | undefined> {
     const windows = await this.#list();
     return (
-      windows.find(({ name }) => name === deviceName) ??
+      // Some versions add the system's: "Phone 9 – iOS 17.2".
+      windows.find(({ name }) => name.split(/ [–—-] /, 1)[0] === deviceName) ??
       windows.find(({ name }) => name.includes(deviceName)) ??
       (windows.length === 1 ? windows[0] : undefined)
     );

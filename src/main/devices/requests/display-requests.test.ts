@@ -37,6 +37,14 @@ test('with two devices and none named, the agent gets the list and the user sees
     });
 });
 
+test('a device is known by its whole name before one whose name only begins so', async () => {
+  const larger: DisplaySource = { kind: 'android', sourceId: 'R77', label: 'Pixel 9 Pro · R77' };
+  const { requests } = setUp([larger, phone]);
+  const shownFor = async (device: string) =>
+    (await requests.request({ platform: 'android', threadId: 't', device })).mirrored?.device;
+  expect([await shownFor('Pixel 9'), await shownFor('pixel 9 pro')]).toEqual(['R58', 'R77']);
+});
+
 test('what the panel shows already is not offered again, and is given back once', async () => {
   const { requests, told } = setUp([phone]);
   await requests.request({ platform: 'android', threadId: 't' });

@@ -100,15 +100,16 @@ export class DisplayRequests {
 
 export const keyOf = ({ kind, sourceId }: Pick<DisplaySource, 'kind' | 'sourceId'>): string => `${kind}:${sourceId}`;
 
-/** The one that is named, or the only one. */
+/** The one that is named, or the only one. "Phone 9" is in the name of "Phone 9 Pro", too. */
 function chooseDisplaySource(sources: readonly DisplaySource[], device = ''): DisplaySource | undefined {
-  if (device.trim() !== '') return sources.find((source) => matchesDevice(source, device));
-  return sources.length === 1 ? sources[0] : undefined;
-}
-
-function matchesDevice({ sourceId, label }: DisplaySource, device: string): boolean {
   const wanted = device.trim().toLowerCase();
-  return sourceId.toLowerCase() === wanted || label.toLowerCase().includes(wanted);
+  if (wanted === '') return sources.length === 1 ? sources[0] : undefined;
+  const namesOf = ({ sourceId, label }: DisplaySource) =>
+    [sourceId, ...label.split(' · ')].map((it) => it.toLowerCase());
+  return (
+    sources.find((source) => namesOf(source).includes(wanted)) ??
+    sources.find(({ label }) => label.toLowerCase().includes(wanted))
+  );
 }
 
 const optionFor = ({ sourceId, label, detail }: DisplaySource): DisplayDeviceOption => ({
