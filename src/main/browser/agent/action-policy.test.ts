@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { describeAgentSteps } from './action-sentence.ts';
 import { reviewBrowserAction, type BrowserActionTarget } from './action-policy.ts';
+import { agentTargetChange } from './action-target.ts';
 
 const BLANK = { tag: '', type: '', role: '', label: '', name: '', href: '', formMethod: '', formAction: '' };
 const link = (path: string) => ({ tag: 'a', href: `https://shop.example${path}` });
@@ -70,4 +71,13 @@ test('several steps are told one by one, in words and without passwords', () => 
     'pay()',
     '7. navigate, with something missing',
   ]);
+});
+
+test('a control may say more than when it was approved, but no other amount', () => {
+  const pay = (label: string) => ({ ...BLANK, download: false, expanded: false, tag: 'button', label });
+  const changes = ['Pay €10', 'Pay €10 now', 'Pay €100', 'Delete'].map((label) =>
+    agentTargetChange(pay('Pay €10'), pay(label)),
+  );
+  const changed = expect.stringContaining('(label)');
+  expect(changes).toEqual([null, null, changed, changed]);
 });

@@ -58,7 +58,10 @@ export function agentTargetChange(reviewed: BrowserActionTarget, now: BrowserAct
   if (!now)
     return 'The control this action was reviewed for is no longer on the page: it was removed or replaced after the review. Read the page again and act on the control that is there now.';
   const changed: string[] = EXACT_FIELDS.filter((field) => reviewed[field] !== now[field]);
-  if (!reviewed.label.includes(now.label) && !now.label.includes(reviewed.label)) changed.push('label');
+  if (!holdsWords(reviewed.label, now.label) && !holdsWords(now.label, reviewed.label)) changed.push('label');
   if (changed.length === 0) return null;
   return `The control this action was reviewed for changed after the review (${changed.join(', ')}), so nothing was done. Read the page again and retry on the control that is there now.`;
 }
+
+/** Whole ones: who has agreed to "Pay 10" has not agreed to "Pay 100". */
+const holdsWords = (label: string, words: string): boolean => words === '' || ` ${label} `.includes(` ${words} `);
