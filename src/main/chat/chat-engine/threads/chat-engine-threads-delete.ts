@@ -85,7 +85,10 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     const { threadManager } = this.host;
     // What the user has stopped since they wrote the new message is that one.
     const since = writtenAt(userMessageId);
+    let wasStopped = false;
     const { thread, messages, kept } = await this.#threads.run(threadId, async () => {
+      // The stop that makes room for the new message is not meant for what waits for the next turn.
+      wasStopped = await threadManager.wasStoppedByUser(projectId, threadId);
       const cut = await this.#cut(projectId, threadId, messageId, 'down', since);
       if (cut.kept.length < cut.messages.length) await this.#trimSession(cut.thread, cut.kept, cut.messages);
       return cut;
@@ -99,6 +102,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
       const now = await threadManager.loadMessageRecords(projectId, threadId);
       const left = now.filter(({ id }) => !replaced.has(id));
       await this.#keepOnly(thread, messages, left);
+      if (wasStopped) this.host.units['turns-steer'].releaseNext(thread);
     };
     try {
       const message = await send({

@@ -328,6 +328,26 @@ test('a message takes the place of one that the agent is still at work on, and w
   expect(said.flatMap(({ id, role }) => (role === 'user' ? [id] : []))).toEqual([userMessageId, 'next']);
 });
 
+test('what waited for the next turn as the user stopped does not follow a message that is written anew', async () => {
+  const driver = new ScriptedDriver({ holdsTurns: true });
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  const { settings = {} } = await running.createThread('thread');
+  const ids = [TEST_PROJECT, 'thread'] as const;
+  driver.play((turn) => turn.accept());
+  await engine.sendPrompt(...ids, settings, 'How?', { userMessageId: 'question' });
+  await engine.units['turns-steer'].sendNext(...ids, 'Then test it.', { userMessageId: 'next' });
+  await engine.abort(...ids);
+  driver.play(answer('A queue.'));
+  await engine.units['threads-delete'].replaceFrom(...ids, 'question', 'again', (instead) =>
+    engine.sendPrompt(...ids, settings, 'How, in short?', { ...instead, userMessageId: 'again' }),
+  );
+  await expect.poll(async () => (await engine.threadManager.getThread(...ids))?.status).toBe('completed');
+  expect(driver.prompts.map(({ text }) => text)).toEqual(['How?', 'How, in short?']);
+  const said = await engine.threadManager.loadMessageRecords(...ids);
+  expect(said.find(({ id }) => id === 'next')?.unread).toBe('stopped');
+});
+
 test('a stop while a message takes the place of another is meant for the new one, and loses nothing', async () => {
   const driver = new ScriptedDriver({ holdsTurns: true });
   await using running = await testEngine([driver]);
