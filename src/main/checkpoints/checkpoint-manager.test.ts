@@ -711,16 +711,22 @@ test('what the user makes, renames and deletes in the file tree while a turn run
 });
 
 test('nor to an assistant who works there alone', async () => {
-  write({ old: '1', gone: '1' });
+  write({ old: '1', gone: '1', shared: '1' });
   const task = await begin('task', undefined, 'assistants');
   await moveByHand(manager, 'p', project, 'old', async () => {
     renameSync(join(project, 'old'), join(project, 'new'));
     return { path: 'new' };
   });
-  const deleted = async () => remove('gone');
-  await changeByHand(manager, 'p', project, deleted, () => ['gone']);
-  write({ own: '1' });
-  expect(changesOf(await end(task))).toEqual(['created own']);
+  const changed = async () => {
+    remove('gone');
+    write({ shared: 'by the user' });
+  };
+  await changeByHand(manager, 'p', project, changed, () => ['gone', 'shared']);
+  write({ own: '1', shared: 'by the assistant' });
+  expect(changesOf(await end(task))).toEqual(['created own', 'modified shared']);
+  // The content is kept with the assistants' project, too.
+  await manager.undoTurn('assistants', 'task', task.id, 'before');
+  expect(read('shared')).toBe('by the user');
 });
 
 test('neither is what the user stashes or merges in the app', async () => {

@@ -208,7 +208,7 @@ export async function restore(
     staged.filter((path) => restored.has(path)),
   ).catch(() => undefined);
   await store.saveRestored(ended(), side, restored);
-  await store.keepUserRestores(projectRoot);
+  await store.keepUserRestores(projectId, projectRoot);
 }
 
 /** As it stands behind the name of the file. */

@@ -304,14 +304,26 @@ export class CheckpointStore {
   }
 
   /** Should the app end before the turns that run there do, they are not credited with what the user changed either. */
-  async keepUserRestores(projectRoot: string): Promise<void> {
-    await this.changeOpenings(projectRoot, (before) => this.userRestores.applyTo(before).files);
+  async keepUserRestores(projectId: string, projectRoot: string): Promise<void> {
+    await this.changeOpenings(projectRoot, async (before, owner) => {
+      const { files } = this.userRestores.applyTo(before);
+      // Each project has the contents that an undo of its own turns needs.
+      if (owner !== projectId)
+        for (const [path, { hash }] of Object.entries(files)) {
+          const content = hash === before.files[path]?.hash ? undefined : await this.blobs(projectId).get(hash);
+          if (content) await this.blobs(owner).put(hash, content);
+        }
+      return files;
+    });
   }
 
   /** What the turns found that run in a folder. Answers whether there was room for it. */
   async changeOpenings(
     projectRoot: string,
-    change: (before: CheckpointSnapshot) => CheckpointSnapshot['files'],
+    change: (
+      before: CheckpointSnapshot,
+      projectId: string,
+    ) => CheckpointSnapshot['files'] | Promise<CheckpointSnapshot['files']>,
     onlyThreadId?: string,
   ): Promise<boolean> {
     try {
@@ -319,7 +331,7 @@ export class CheckpointStore {
         if (onlyThreadId !== undefined && threadId !== onlyThreadId) continue;
         const running = await this.getActive(projectId, threadId);
         if (running && this.#pulse.owns(running.id) && !running.before.filesKeptApart)
-          this.openings.write(projectId, running.id, change(running.before));
+          this.openings.write(projectId, running.id, await change(running.before, projectId));
       }
       return true;
     } catch (error) {

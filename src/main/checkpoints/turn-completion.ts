@@ -698,7 +698,7 @@ export function noteUserChanges(
       paths.length > MOST_READ_ALONE ? (await tracker.snapshot(root, { includeGitMetadata: true })).files : undefined;
     for (const path of paths)
       store.userRestores.note(root, path, all ? all[path] : await tracker.capturePath(root, path));
-    await store.keepUserRestores(root);
+    await store.keepUserRestores(projectId, root);
   });
 }
 
