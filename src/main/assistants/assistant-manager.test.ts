@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -152,6 +153,8 @@ test('a task that another assistant takes over has its files there, also once th
   };
   for (const name of ['seen.txt', 'lists/open.txt', 'notes', 'reports/monday.md']) write(fileOf(first!, name), 'of A');
   for (const name of ['seen.txt', 'notes/mine.txt']) write(fileOf(second!, name), 'of B');
+  // Programs that ran there leave such things, which nobody can copy.
+  execFileSync('mkfifo', [fileOf(first!, 'pipe')]);
   const task = await addThread({ assistantId: first });
   await manager.assignTask(task.id, second!);
   await manager.deleteAssistant(first!);

@@ -1,5 +1,5 @@
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { access, mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { access, lstat, mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { succeeds } from '../../lib/async/succeeds.ts';
@@ -110,6 +110,12 @@ export function isFolder(path: string): Promise<boolean> {
     (entry) => entry.isDirectory(),
     () => false,
   );
+}
+
+/** A socket or pipe is nothing without its program, and can't be copied. */
+export async function isStorable(path: string): Promise<boolean> {
+  const file = await lstat(path);
+  return file.isFile() || file.isDirectory() || file.isSymbolicLink();
 }
 
 /** Waits for whoever has it open for a moment. */

@@ -6,6 +6,7 @@ import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from 
 import type { Thread } from '../../lib/types/thread.ts';
 import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { getConfigRoot } from '../base/config-root.ts';
+import { isStorable } from '../base/stored-files.ts';
 
 // Where threads without a project work, relative to the configuration root.
 
@@ -47,7 +48,7 @@ export async function copyWorkspace(
     verbatimSymlinks: true,
     mode: constants.COPYFILE_FICLONE,
     async filter(path, copy) {
-      if (staying.has(path)) return false;
+      if (staying.has(path) || !(await isStorable(path))) return false;
       const present = await lstat(copy).catch(whenMissing(undefined));
       return !present || (present.isDirectory() && (await lstat(path)).isDirectory());
     },

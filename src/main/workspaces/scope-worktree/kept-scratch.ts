@@ -4,7 +4,7 @@ import { isOrLiesBelow } from '../../../lib/design/work-roots.ts';
 import { errorCode, whenMissing } from '../../../lib/error-code.ts';
 import { toPosixPath } from '../../../lib/path-text.ts';
 import type { WorkMove } from '../../../lib/types/design.ts';
-import { pathIsAccessible } from '../../base/stored-files.ts';
+import { isStorable, pathIsAccessible } from '../../base/stored-files.ts';
 import { isSameFile } from '../../git/ignored-work.ts';
 
 /** Holds designs, films, notes and plans. Git ignores it, so a checkout that goes would take them along. */
@@ -80,10 +80,4 @@ async function move(source: string, target: string): Promise<void> {
       throw reason;
     });
   }
-}
-
-/** A socket or pipe is nothing without its program. */
-async function isStorable(path: string): Promise<boolean> {
-  const file = await lstat(path);
-  return file.isFile() || file.isDirectory() || file.isSymbolicLink();
 }
