@@ -149,7 +149,12 @@ test('a result tells its failure in plain words and shows the pictures that no f
       id: 'm',
       role: 'assistant',
       createdAt: 0,
-      parts: [tool('shot', {}), tool('read', { file_path: 'a.png' }), tool('gone', {}), tool('cut', {})],
+      parts: [
+        tool('shot', {}),
+        tool('read', { file_path: 'a.png' }),
+        tool('gone', {}),
+        tool('cut', { command: 'make' }),
+      ],
     },
   ];
   const session = { id: 's', title: '', projectPathHash: '', messages, createdAt: 0, updatedAt: 0 };
@@ -170,16 +175,18 @@ test('a result tells its failure in plain words and shows the pictures that no f
       content: 'Exit code 137\nHalf\n\nThis command was cut off: it was killed while Claude Code was shutting down.',
     },
   ];
+  const turn = new ClaudeTurn();
+  turn.shellFolders.set('cut', '/elsewhere');
   const result = mapClaudeCodeRecord(
     { type: 'user', message: { content } },
-    { session, sessionId: 's', projectPath: '', turn: new ClaudeTurn() },
+    { session, sessionId: 's', projectPath: '', turn },
   );
   expect(result?.events?.map((event) => ('part' in event ? event.part : event.type))).toMatchObject([
     { callID: 'shot', state: { output: 'Here\n[Image]' } },
     { type: 'file', messageID: 'm', mime: 'image/jpeg', url: 'data:image/jpeg;base64,AAAA' },
     { callID: 'read', state: { output: '[Image]' } },
     { callID: 'gone', state: { error: 'No such tool' } },
-    { callID: 'cut', state: { status: 'aborted', output: 'Half' } },
+    { callID: 'cut', state: { status: 'aborted', output: 'Half', input: { command: 'make', cwd: '/elsewhere' } } },
   ]);
 });
 

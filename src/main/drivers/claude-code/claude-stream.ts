@@ -271,6 +271,13 @@ function userRecord(record: UnknownRecord, { session, turn }: ClaudeParseContext
 /** Below the output of a command that was killed, the program tells its model what to make of that. */
 const CUT_OFF = /^This command was cut off: [^]*/m;
 
+/** Only with its folder does a command tell which files it has written, also one that was cut off. */
+function inItsFolder(call: ToolPart, shellFolders: ReadonlyMap<string, string>): ToolPart {
+  const { input } = call.state;
+  const cwd = 'command' in input ? shellFolders.get(call.callID) : undefined;
+  return cwd === undefined ? call : { ...call, state: { ...call.state, input: { ...input, cwd } } };
+}
+
 function toolResult(
   result: UnknownRecord,
   details: unknown,
@@ -279,7 +286,8 @@ function toolResult(
   { isStoppedByUser, shellFolders }: ClaudeTurn,
 ): AgentEvent[] {
   const callId = textField(result, 'tool_use_id');
-  const part = callId === undefined ? undefined : findCall(messages, callId);
+  const call = callId === undefined ? undefined : findCall(messages, callId);
+  const part = call?.type === 'tool' ? inItsFolder(call, shellFolders) : call;
   const failed = result['is_error'] === true;
   const text = toolText(result['content']).replace(/^<tool_use_error>([^]*)<\/tool_use_error>$/, '$1');
   if (part?.type === 'tool' && failed && (isStoppedByUser || CUT_OFF.test(text))) {
@@ -296,13 +304,10 @@ function toolResult(
     return [{ type: 'message.part.updated', sessionId, part: { ...part, state } }];
   }
   if (part?.type === 'tool') {
-    const cwd = 'command' in part.state.input ? shellFolders.get(part.callID) : undefined;
     const settled: ToolPart = {
       ...part,
       state: {
         ...part.state,
-        // Only with it does the command tell which files it has written.
-        ...(cwd !== undefined && { input: { ...part.state.input, cwd } }),
         status: failed ? 'error' : 'completed',
         ...(failed ? { error: text || 'The tool failed without saying why.' } : { output: text }),
       },
