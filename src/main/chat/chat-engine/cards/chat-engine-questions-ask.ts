@@ -143,15 +143,9 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     );
   }
 
-  /** Those that any words of the user answer. */
   openQuestions(sessionId: string): PendingQuestion[] {
     return [...this.host.pendingQuestions.values()].filter(
-      (card) =>
-        card.request.sessionId === sessionId &&
-        !card.resolving &&
-        !card.settleSecret &&
-        !card.settleMcpSignIn &&
-        !card.settleUtilitySuggestion,
+      (card) => card.request.sessionId === sessionId && !card.resolving && takesAnyWords(card),
     );
   }
 
@@ -187,11 +181,12 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
   }
 
   /** What was begun on a card that closes without an answer joins what stands in the composer. Never rejects. */
-  async keepBegun({ request }: PendingQuestion): Promise<void> {
+  async keepBegun(card: PendingQuestion): Promise<void> {
+    const { request } = card;
     const { projectId, threadId, sessionId, questions, answers } = request;
     const text = begunInWords(questions, answers);
     // A side chat leaves no trace in its thread.
-    if (!text || sideChatOf(this.host, sessionId)) return;
+    if (!text || !takesAnyWords(card) || sideChatOf(this.host, sessionId)) return;
     // As the words of another window do.
     await this.host.threadManager
       .setDraftState(projectId, threadId, true, JSON.stringify({ text, files: [] }), { known: '' })
@@ -541,6 +536,10 @@ const unattendedAnswers = ({ request }: PendingQuestion): string[][] | undefined
 function asksForDocument({ questions }: PendingQuestion['request']): boolean {
   return questions.some(({ prompt }) => isBrainstormDocumentQuestion(prompt));
 }
+
+/** Whatever the user says answers it. The app's own questions have their own answers. */
+const takesAnyWords = ({ settleSecret, settleMcpSignIn, settleUtilitySuggestion }: PendingQuestion): boolean =>
+  !(settleSecret ?? settleMcpSignIn ?? settleUtilitySuggestion);
 
 export function isSecretCard({ request }: PendingQuestion): boolean {
   return request.questions.some(({ secretRequest }) => secretRequest === true);

@@ -212,6 +212,17 @@ test.for<[end: string, close: (engine: ChatEngine, driver: ScriptedDriver) => un
   );
 });
 
+test('what was chosen on a suggestion that nobody answers is nothing to say to the agent', async () => {
+  await using fixture = await app();
+  const { engine, questions } = fixture;
+  await fixture.ask([COLOUR]);
+  engine.pendingQuestions.get('0')!.settleUtilitySuggestion = () => {};
+  await questions.updateQuestion(TEST_PROJECT, 't', '0', 0, ['Not now']);
+  engine.units.questions.finalizePendingQuestion('0', 'timed_out');
+  await engine.threadManager.flushDraftWrites();
+  expect(engine.threadManager.findThread('t')?.draftJson).toBeUndefined();
+});
+
 test('nobody decides for a person who is away', async () => {
   await using fixture = await app();
   const { driver, engine } = fixture;
