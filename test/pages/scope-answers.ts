@@ -5,6 +5,8 @@ import type {
   ScopeWorktreeHealth,
   WorktreeScopeRoot,
 } from '../../src/lib/types/scope.ts';
+import { resolveThreadBoundScope } from '../../src/lib/workspace/bound-scope.ts';
+import { isUnderWay } from '../../src/lib/workspace/thread-status.ts';
 import type { Handlers, StandIn } from './stand-in.ts';
 
 const worktree = (
@@ -141,6 +143,13 @@ export function scopeAnswers(standIn: StandIn): Handlers {
       targetBranch: 'main',
       threadCount: 1,
       newCommits: 3,
+      work: world.threads.flatMap((thread) => {
+        const { projectId, scopeBucketId } = resolveThreadBoundScope(thread) ?? {};
+        const isThere = projectId === target.projectId && scopeBucketId === target.scopeBucketId;
+        return isThere && isUnderWay(thread.status)
+          ? [{ kind: 'agent', name: thread.title, threadId: thread.id, endsWith: 'app' }]
+          : [];
+      }),
       mode,
       confirmationId: 'token',
       createdAt: Date.now(),

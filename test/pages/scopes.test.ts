@@ -72,7 +72,11 @@ test('who gives up a scope or its project reads what was typed there in another 
 
 test('a scope that is merged and removed with its threads says what ends with them', async () => {
   const page = await host.open({ scenario: 'busy' });
-  await page.evaluate(() => void standIn.changeThread('retries', { drafting: true }));
+  await page.evaluate(() => {
+    const thread = standIn.changeThread('retries', { drafting: true });
+    const boundScope = { projectId: 'ledger-api', scopeBucketId: 'retries' };
+    standIn.world.threads.push({ ...thread, id: 'task', projectId: 'assistant', status: 'executing', boundScope });
+  });
   await threads(page).getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click();
   await page.getByRole('main').getByRole('button', { name: 'More for Webhook retries' }).click();
   await page.getByRole('menuitem', { name: 'Merge…' }).click();
@@ -80,6 +84,7 @@ test('a scope that is merged and removed with its threads says what ends with th
   const dialog = page.getByRole('dialog');
   for (const end of ['An agent is at work there: that is stopped.', 'More work is planned there', 'have not sent is'])
     await dialog.getByText(end).waitFor();
+  await dialog.getByText('Somebody is at work in it.').waitFor();
   await dialog.getByRole('radio', { name: 'Remove the scope, keep its threads' }).click();
   await soon(() => dialog.getByText('have not sent is').count()).toBe(0);
 });

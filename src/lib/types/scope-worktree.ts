@@ -113,6 +113,8 @@ export interface ScopeMergePreflight {
   dirtyFiles: string[];
   unpushedCommits: number;
   hasActiveProcesses: boolean;
+  /** What goes on in the scope. */
+  work: Work[];
   mode: ScopeMergeMode;
   confirmationId: string;
   createdAt: number;

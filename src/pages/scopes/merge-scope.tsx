@@ -39,10 +39,13 @@ export function MergeScope({
   const [mode, setMode] = useState<ScopeMergeMode>('merge-keep');
   const [force, setForce] = useState(false);
   const { projectId } = target;
-  const [looked, confirm] = usePreflight(bucket.id, `${into} ${mode}`, async () => ({
-    ...(await api.invoke('scope:worktree:mergePreflight', target, { projectId, scopeBucketId: into }, mode)),
-    ending: mode === 'merge-delete' ? await endingWork(workspace, await threadsGoingWith(workspace, target)) : [],
-  }));
+  const [looked, confirm] = usePreflight(bucket.id, `${into} ${mode}`, async () => {
+    const cost = await api.invoke('scope:worktree:mergePreflight', target, { projectId, scopeBucketId: into }, mode);
+    const going = mode === 'merge-delete' ? await threadsGoingWith(workspace, target) : [];
+    // An assistant may work there, too, and its task stays.
+    const hasActiveProcesses = cost.work.some(({ threadId }) => !going.some(({ id }) => id === threadId));
+    return { ...cost, hasActiveProcesses, ending: await endingWork(workspace, going) };
+  });
   const { found, unsaved = [] } = looked?.value ?? {};
   const hasNothingToDo = found?.mode === 'merge-keep' && found.newCommits === 0;
   const losesFiles = found !== undefined && found.mode !== 'merge-keep' && found.dirtyFiles.length > 0;
@@ -147,8 +150,7 @@ async function threadsGoingWith({ threads }: Workspace, { projectId, scopeBucket
 }
 
 function warningsOf(found: ScopeMergePreflight & { ending: string[] }): string[] {
-  const { newCommits, dirtyFiles, sourceBranch, targetBranch, ending } = found;
-  const hasActiveProcesses = found.hasActiveProcesses && ending.length === 0;
+  const { newCommits, dirtyFiles, sourceBranch, targetBranch, hasActiveProcesses, ending } = found;
   const stays = found.mode === 'merge-keep' && dirtyFiles.length > 0;
   return [
     ...(newCommits === 0

@@ -63,7 +63,8 @@ export class WorktreeMerge {
     const repoPath = await localProjectPath(this.#host.projects, target.projectId);
     const { branch: targetBranch, path: targetPath } = await resolveMergeTargetRoot(this.#host, mergeTarget, repoPath);
     const work = await measureWork(sourcePath, descriptor.branch, repoPath);
-    const hasActiveProcesses = (await this.#host.workIn(target.projectId, target.scopeBucketId, askedBy)).length > 0;
+    const goingOn = [...(await this.#host.workIn(target.projectId, target.scopeBucketId, askedBy))];
+    const hasActiveProcesses = goingOn.length > 0;
     return {
       sourceProjectId: target.projectId,
       sourceScopeBucketId: target.scopeBucketId,
@@ -75,6 +76,7 @@ export class WorktreeMerge {
       dirtyFiles: mode === 'merge-keep' ? work.dirtyFiles : filesAtStake(work),
       unpushedCommits: work.unpushedCommits,
       hasActiveProcesses,
+      work: goingOn,
       threadCount: await this.#host.scopeThreads.countThreadsInScope(target.projectId, target.scopeBucketId),
       ...this.#preflights.mint({
         target,
