@@ -524,6 +524,8 @@ describe('a turn that takes several runs', () => {
     await agent.ask(session, 'My colour is blue');
     const plan = { plan: 'Paint the house', planPath: 'plan.md', progress: null, progressPath: null };
     await agent.driver.publishCompactionContext(home.project, session, plan);
+    model.sideAnswer = () => ({ status: 503, error: 'The model is overloaded' });
+    await expect(agent.driver.compactSession(home.project, session, PI_MODEL)).rejects.toThrow('overloaded');
     model.sideAnswer = () => failure('No');
     await agent.driver.compactSession(home.project, session, PI_MODEL);
     expect((await parts()).at(-1)).toMatchObject({ summary: expect.stringMatching(/Paint the house[^]*is blue/) });

@@ -6,7 +6,12 @@ import type {
   SessionEntry,
 } from '@earendil-works/pi-coding-agent';
 import { errorText } from '../../../../lib/error-text.ts';
-import { isOversizedRequestError } from '../../../../lib/providers/provider-issue.ts';
+import { PI_AGENT_ID } from '../../../../lib/agents.ts';
+import {
+  harnessFailureIssue,
+  isOversizedRequestError,
+  passesByItself,
+} from '../../../../lib/providers/provider-issue.ts';
 import { cutText } from '../../../../lib/text-bounds.ts';
 import { textOf } from '../../../../lib/wire-readers.ts';
 import { COMPACTION_PROGRESS, EMERGENCY_CHECKPOINT, PAGE_CHECKPOINT, PI_COMPACTION_KEY } from '../pi-markers.ts';
@@ -43,7 +48,10 @@ export function piCompactionExtension(pi: ExtensionAPI, kit: Kit, hasRunningWork
     try {
       return { compaction: checkpoint(event, PAGE_CHECKPOINT, await summarizePages(event, ctx, kit)) };
     } catch (error) {
-      const summary = event.signal.aborted ? undefined : rebuiltSummary(event, kit, errorText(error));
+      const reason = errorText(error);
+      // A summary can be had once the provider answers again, and until then the conversation stays whole.
+      const isPassing = event.signal.aborted || passesByItself(harnessFailureIssue(reason, PI_AGENT_ID));
+      const summary = isPassing ? undefined : rebuiltSummary(event, kit, reason);
       // Without one Pi tries by itself, and says what is wrong.
       return summary ? { compaction: checkpoint(event, EMERGENCY_CHECKPOINT, { summary }) } : undefined;
     }
