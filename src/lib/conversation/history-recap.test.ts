@@ -61,6 +61,20 @@ test('a transcript tells who said what, without what only a harness was told or 
   );
 });
 
+test('a transcript that is too long loses what tools answered before any words, and says what it lacks', () => {
+  const calls = Array.from({ length: 20 }, () => tool({ output: 'line '.repeat(400) }));
+  const messages = [
+    message('1', 1, [text('In euros, please')]),
+    message('2', 2, [...calls, text('Done')], { role: 'assistant' }),
+  ];
+  const told = formatConversationTranscript(messages, { maxCharacters: 5_000 });
+  expect(told).toMatch(/^USER: In euros, please\n[^]*npm test[^]*Done$/);
+  expect(told).not.toContain('line');
+  const cut = formatConversationTranscript(messages, { maxCharacters: 400 });
+  expect(cut).toMatch(/^Older history was omitted[^]*npm test[^]*Done$/);
+  expect(cut.length).toBeLessThanOrEqual(400);
+});
+
 test('a call that broke off is not told as done', () => {
   const told = (state: Partial<ToolPart['state']>) => describeToolPart(tool(state));
   expect(told({ status: 'error' })).toBe('[Action failed] ran a command: npm test');

@@ -121,7 +121,7 @@ function formatProjectReferenceContext(references: readonly ProjectReference[]):
 export interface TranscriptOptions {
   /** Also what only the harness was told. */
   includeHidden?: boolean;
-  /** Only the end of a longer transcript. */
+  /** A longer one goes without the results of tools. Where that isn't enough, its end is told, and that more was before. */
   maxCharacters?: number;
   /** How many characters of each tool's result; with 0 the calls are told alone. */
   maxResult?: number | undefined;
@@ -140,8 +140,9 @@ function formatTail(tail: readonly AgentMessage[], cutResults: number): string {
 
 export function formatConversationTranscript(
   messages: readonly AgentMessage[],
-  { includeHidden = false, maxCharacters, maxResult }: TranscriptOptions = {},
+  options: TranscriptOptions = {},
 ): string {
+  const { includeHidden = false, maxCharacters = Infinity, maxResult } = options;
   const transcript = messages
     .flatMap((message) => {
       const { role, visibility = 'conversation', unread } = message;
@@ -153,7 +154,9 @@ export function formatConversationTranscript(
       return content ? [`${actor}: ${content}`] : [];
     })
     .join('\n\n');
-  return maxCharacters === undefined ? transcript : lastText(transcript, maxCharacters);
+  if (transcript.length <= maxCharacters) return transcript;
+  if (maxResult !== 0) return formatConversationTranscript(messages, { ...options, maxResult: 0 });
+  return `${OMISSION_NOTE}\n\n${lastText(transcript, maxCharacters - OMISSION_NOTE.length - 2)}`;
 }
 
 /** What the harness was sent holds the attachments already; they are not told twice. */
