@@ -4,13 +4,28 @@ import { cutText, lastText } from '../../../lib/text-bounds.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { ThreadManager } from '../../threads/thread-manager.ts';
 
-const MAX_WORDS = 2_000;
 /** Of all messages together: a prompt that is too long reaches nobody. */
-export const MAX_TOLD = 40_000;
+const MAX_TOLD = 40_000;
+/** What each of them has of it in any case. */
+const LEAST_TOLD = 200;
+const CUT = '… [The rest of this message is too long to be told here.]';
 
 /** The user's words in a message, as another agent may read them. */
 export const wordsIn = ({ parts }: AgentMessage): string =>
-  cutText(withoutApiAccess(summarizeUserMessage(parts).content).trim(), MAX_WORDS, '…');
+  withoutApiAccess(summarizeUserMessage(parts).content).trim();
+
+/** Messages one below the other. Where there is no room for all, the longest are cut, and say so. */
+export function toldTogether(messages: readonly string[]): string {
+  const lengths = messages.map(({ length }) => length + 1).toSorted((one, other) => one - other);
+  let left = MAX_TOLD;
+  const tooLong = lengths.findIndex((length, index) => {
+    const fits = length <= left / (lengths.length - index);
+    if (fits) left -= length;
+    return !fits;
+  });
+  const most = tooLong < 0 ? Infinity : Math.max(LEAST_TOLD, Math.floor(left / (lengths.length - tooLong)) - 1);
+  return lastText(messages.map((message) => cutText(message, most, CUT)).join('\n'), MAX_TOLD);
+}
 
 /**
  * For an agent that goes by a document and hears nothing else of the thread: what its user has said since they agreed to it.
@@ -26,6 +41,6 @@ export async function saidSince(
     .filter(({ transportOrigin, unread, createdAt }) => transportOrigin === 'user' && !unread && createdAt >= agreedAt)
     .flatMap((message) => wordsIn(message) || []);
   if (said.length === 0) return '';
-  const told = lastText(said.map((words) => `- ${words}`).join('\n'), MAX_TOLD);
+  const told = toldTogether(said.map((words) => `- ${words}`));
   return `The user has said this in the thread since they approved the document. Where it differs, it holds instead:\n${told}`;
 }

@@ -1,8 +1,7 @@
-import { lastText } from '../../../lib/text-bounds.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning/assignment.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
-import { MAX_TOLD, wordsIn } from '../documents/said-since.ts';
+import { toldTogether, wordsIn } from '../documents/said-since.ts';
 
 /**
  * What the workers of these tasks were told beyond their plan, for whoever reviews a task or takes it over: by the user
@@ -28,15 +27,9 @@ export async function wordsToWorkers(
     );
     const threads = await Promise.all(workers.map((each) => threadManager.loadMessageRecords(projectId, each.id)));
     const messages = threads.flat().filter(({ role, unread }) => role === 'user' && !unread);
-    const add = (to: string[], some: readonly AgentMessage[]) => {
-      const said = some.map((message) => `- On “${title}”: ${wordsIn(message)}`);
-      if (said.length > 0) to.push(lastText(said.join('\n'), Math.floor(MAX_TOLD / tasks.length)));
-    };
-    add(
-      told,
-      messages.filter(({ transportOrigin }) => transportOrigin === 'user'),
-    );
-    add(unanswered, messages.filter(isUnattended));
+    const lineOf = (message: AgentMessage) => `- On “${title}”: ${wordsIn(message)}`;
+    told.push(...messages.filter(({ transportOrigin }) => transportOrigin === 'user').map(lineOf));
+    unanswered.push(...messages.filter(isUnattended).map(lineOf));
   }
   return [
     ...headed(
@@ -53,4 +46,5 @@ export async function wordsToWorkers(
 const isUnattended = ({ parts }: AgentMessage): boolean =>
   parts.some((part) => part.type === 'user-presentation' && part.presentation.isUnattended);
 
-const headed = (heading: string, lines: readonly string[]): string[] => (lines.length > 0 ? [heading, ...lines] : []);
+const headed = (heading: string, lines: readonly string[]): string[] =>
+  lines.length > 0 ? [heading, toldTogether(lines)] : [];
