@@ -75,6 +75,9 @@ describe('a turn', () => {
   test('goes on where it was after the app, or the agent, was started again', async () => {
     model.script({ text: 'Noted' }, { text: 'Blue' }, { text: 'Still blue' });
     await agent.ask(session, 'My colour is blue');
+    using signedOut = home.driverFor(home.testAgent({ signIn: true }));
+    await signedOut.ask(session, 'Are you there?');
+    expect(await signedOut.next('session.error')).toMatchObject({ error: 'Authentication required' });
     using restarted = home.driverFor(home.testAgent());
     expect(await restarted.driver.holdsNativeHistory(home.project, session)).toBe(true);
     expect(await restarted.ask(session, 'Which colour?')).toBe('Blue');
@@ -307,15 +310,22 @@ test('tool servers get the key of the current turn, and only of their own sessio
   const [path = ''] = /[^"\\]*drivers\/acp\/tokens\/[^"\\]*/.exec(text) ?? [];
   await prepare(session, 'secret-3');
   expect(readFileSync(path, 'utf8')).toBe('secret-3');
-  using alone = home.driverFor(home.testAgent({ alone: true }));
-  const third = await alone.driver.createSession(home.project, 'Third');
-  await alone.driver.prepareUtilityRuntime({
-    projectPath: home.project,
-    sessionId: third,
-    resolvedUtilities: [utility({})],
-  });
-  model.script({ text: 'All by myself' });
-  expect(await alone.ask(third, 'Hello')).toBe('All by myself');
+});
+
+test('an agent that takes no tool servers works without them, and keeps its conversation', async () => {
+  let third = '';
+  for (const answer of ['All by myself', 'Still alone']) {
+    using alone = home.driverFor(home.testAgent({ alone: true }));
+    third ||= await alone.driver.createSession(home.project, 'Third');
+    await alone.driver.prepareUtilityRuntime({
+      projectPath: home.project,
+      sessionId: third,
+      resolvedUtilities: [utility({})],
+    });
+    model.script({ text: answer });
+    expect(await alone.ask(third, 'Hello')).toBe(answer);
+  }
+  expect(model.lastRequest.body['messages']).toHaveLength(4);
 });
 
 test('the session of a turn opens while its words are written, and ends when the turn gets other tools or never comes', async () => {

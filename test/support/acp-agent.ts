@@ -64,6 +64,13 @@ const peer = new JsonRpcPeer({
   },
 });
 
+function assertOpens(method: string, cwd: unknown, mcpServers: unknown): asserts cwd is string {
+  if (options.signIn && !existsSync(join(home, 'signed-in')))
+    throw new JsonRpcError(method, -32000, 'Authentication required');
+  if (typeof cwd !== 'string' || !Array.isArray(mcpServers)) throw new JsonRpcError(method, -32602, 'Invalid params');
+  if (options.alone && mcpServers.length > 0) throw new JsonRpcError(method, -32603, 'No tool servers, please');
+}
+
 const handlers: Record<string, (params: UnknownRecord) => unknown> = {
   initialize() {
     const tried = join(home, 'tried');
@@ -88,12 +95,7 @@ const handlers: Record<string, (params: UnknownRecord) => unknown> = {
   },
 
   'session/new'({ cwd, mcpServers }) {
-    if (options.signIn && !existsSync(join(home, 'signed-in')))
-      throw new JsonRpcError('session/new', -32000, 'Authentication required');
-    if (typeof cwd !== 'string' || !Array.isArray(mcpServers))
-      throw new JsonRpcError('session/new', -32602, 'Invalid params');
-    if (options.alone && mcpServers.length > 0)
-      throw new JsonRpcError('session/new', -32603, 'No tool servers, please');
+    assertOpens('session/new', cwd, mcpServers);
     const session: Session = {
       id: randomUUID(),
       folder: cwd,
@@ -117,8 +119,7 @@ const handlers: Record<string, (params: UnknownRecord) => unknown> = {
   },
 
   'session/load'({ sessionId, cwd, mcpServers }) {
-    if (typeof cwd !== 'string' || !Array.isArray(mcpServers))
-      throw new JsonRpcError('session/load', -32602, 'Invalid params');
+    assertOpens('session/load', cwd, mcpServers);
     const file = conversationFile(String(sessionId));
     if (!existsSync(file)) throw new JsonRpcError('session/load', -32002, 'No such session');
     const session: Session = { ...JSON.parse(readFileSync(file, 'utf8')), folder: cwd };

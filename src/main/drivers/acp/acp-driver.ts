@@ -251,7 +251,6 @@ export class AcpDriver extends SessionDriver {
         known: bindings.get(id),
         servers,
         log: this.log,
-        save: () => this.persistSession(session).catch(() => undefined),
       });
       bindings.set(id, binding);
       return binding;

@@ -4,7 +4,7 @@ import type { Log } from '../../base/logger.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
 import type { LastingCommandVariables } from '../command-variables.ts';
 import { isSelectableModel } from './acp-catalog.ts';
-import type { AcpMcpServer } from './acp-protocol.ts';
+import { AcpError, type AcpMcpServer } from './acp-protocol.ts';
 import type { AcpTransport } from './acp-transport.ts';
 
 /** One run of the agent's program in one folder, with the sessions it holds. */
@@ -37,8 +37,6 @@ export interface AcpBindingRequest {
   known: AcpSessionBinding | undefined;
   servers: readonly AcpMcpServer[];
   log: Log;
-  /** Stores the session; never rejects. */
-  save(): Promise<void>;
 }
 
 /** The agent's session behind one of the app's: the one it has, the one it had, or a new one. */
@@ -62,31 +60,37 @@ export async function bindAcpSession(request: AcpBindingRequest): Promise<AcpSes
   return binding;
 }
 
-async function resumeSession({
-  process: { transport },
-  session,
-  servers,
-  log,
-  save,
-}: AcpBindingRequest): Promise<string | undefined> {
+/**
+ * Nothing where the agent can't go on. It may only want a sign-in first, so the conversation is given up no earlier than
+ * another one has begun in its place.
+ */
+async function resumeSession({ process, session, servers, log }: AcpBindingRequest): Promise<string | undefined> {
+  const { transport } = process;
   const { nativeSessionId } = session;
   if (nativeSessionId === undefined || !transport.agentCapabilities?.loadSession) return undefined;
   try {
-    await transport.loadSession(nativeSessionId, servers);
+    await withServers(servers, log, (each) => transport.loadSession(nativeSessionId, each));
     return nativeSessionId;
   } catch (error) {
     log.dev('The ACP agent could not resume its session', error);
-    delete session.nativeSessionId;
-    await save();
     return undefined;
   }
 }
 
 async function openSession({ process: { transport }, servers, log }: AcpBindingRequest): Promise<string> {
-  const { sessionId } = await transport.newSession(servers).catch((error: unknown) => {
-    if (servers.length === 0) throw error;
-    log.dev('The ACP agent refused the app MCP servers', error);
-    return transport.newSession();
-  });
+  const { sessionId } = await withServers(servers, log, (each) => transport.newSession(each));
   return sessionId;
+}
+
+/** Some agents take none of the app's, and work without them. */
+async function withServers<T>(
+  servers: readonly AcpMcpServer[],
+  log: Log,
+  open: (servers: readonly AcpMcpServer[]) => Promise<T>,
+): Promise<T> {
+  return open(servers).catch((error: unknown) => {
+    if (servers.length === 0 || !(error instanceof AcpError)) throw error;
+    log.dev('The ACP agent refused the app MCP servers', error);
+    return open([]);
+  });
 }
