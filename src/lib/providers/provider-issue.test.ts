@@ -55,6 +55,8 @@ test.each<[string, number | undefined, AgentProviderIssueKind]>([
   ['API key not valid. Please pass a valid API key.', 400, 'authentication'],
   ['{"type":"error","error":{"type":"overloaded_error","message":"Busy"}}', undefined, 'provider_unavailable'],
   ["{'error': {'code': 'insufficient_quota'}}", undefined, 'quota'],
+  ['5-hour window exceeded', undefined, 'quota'],
+  ['{"code":"context_window_exceeded","message":"The context window is exhausted"}', undefined, 'unknown'],
 ])('%j with status %s is %s', (text, status, kind) => {
   expect(classifyProviderIssue(text, status)).toBe(kind);
 });

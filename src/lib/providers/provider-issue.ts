@@ -108,7 +108,8 @@ export function classifyProviderIssue(text: string, statusCode?: number): AgentP
   const isRefused = LASTING_REFUSALS.includes(statusCode);
   if (OWN_FAILURES.some((own) => words.trimStart().startsWith(own))) return 'unknown';
   if (says('overloaded') || (says('unavailable') && !says('rate limit') && !isRefused)) return 'provider_unavailable';
-  if (says(...QUOTA_WORDS)) return 'quota';
+  // The window that was exceeded may be the model's own, which no wait makes larger.
+  if (says(...QUOTA_WORDS) && !isOversizedRequestError(text)) return 'quota';
   if (statusCode === 429 || says('rate limit', 'too many requests')) return 'rate_limit';
   // Some refuse a key with a status of their own, but nobody a sign-in. A good one may not be for this model, or this country.
   if (statusCode === 401 || statusCode === 403 || says('api key', 'expired key'))
@@ -315,7 +316,7 @@ const TOO_LARGE =
   /context (?:length|window|size)|maximum context|(?:prompt|input|request|payload|body) (?:entity )?(?:is )?too (?:long|large)|too many (?:input )?tokens|exceeds? .*token/;
 /** A limit of tokens per minute reads much like it, and a wait cures that. */
 const TOO_MUCH_AT_ONCE =
-  /\b429\b|rate limit|usage limit|quota|exhausted|too many requests|per (?:min|hour|day)|please wait/;
+  /\b429\b|rate limit|usage limit|quota|resource exhausted|too many requests|per (?:min|hour|day)|please wait/;
 
 /** The request is larger than the model takes, which a compaction cures. */
 export function isOversizedRequestError(text: string): boolean {
