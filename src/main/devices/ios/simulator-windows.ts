@@ -54,7 +54,7 @@ export class SimulatorWindows {
     const windows = await this.#list();
     return (
       // Some versions add the system's: "Phone 9 – iOS 17.2".
-      windows.find(({ name }) => name.split(/ [–—-] /, 1)[0] === deviceName) ??
+      windows.find(({ name }) => name.replace(/ [–—-] (?:\w+ )?[\d.]+$/, '') === deviceName) ??
       windows.find(({ name }) => name.includes(deviceName)) ??
       (windows.length === 1 ? windows[0] : undefined)
     );
