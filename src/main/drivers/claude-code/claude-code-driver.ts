@@ -614,7 +614,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     this.#gate.confirm(sessionId);
     if (isTracked) this.#gate.settleAuthenticationReadiness(sessionId, false);
     this.#usageProbes.finish(sessionId);
-    const events = settledParts(session.messages).map((part): AgentEvent => ({
+    const events = settledParts(session.messages, live?.turn.shellFolders).map((part): AgentEvent => ({
       type: 'message.part.updated',
       sessionId,
       part,

@@ -16,7 +16,7 @@ import {
 } from './claude-errors.ts';
 import { claudeStreamInput } from './claude-input.ts';
 import { ClaudeInteractions } from './claude-interactions.ts';
-import { messageFromAssistant } from './claude-messages.ts';
+import { messageFromAssistant, settledParts } from './claude-messages.ts';
 import { mapClaudeModel } from './claude-models.ts';
 import { ClaudeTurn, mapClaudeCodeRecord, unreportedUsage } from './claude-stream.ts';
 import { ClaudeTranscripts } from './claude-transcripts.ts';
@@ -188,6 +188,10 @@ test('a result tells its failure in plain words and shows the pictures that no f
     { callID: 'gone', state: { error: 'No such tool' } },
     { callID: 'cut', state: { status: 'aborted', output: 'Half', input: { command: 'make', cwd: '/elsewhere' } } },
   ]);
+  // The program itself may be gone before any result.
+  expect(settledParts(messages, turn.shellFolders).at(-1)).toMatchObject({
+    state: { status: 'aborted', input: { cwd: '/elsewhere' } },
+  });
 });
 
 test('a provider that refuses its key is told from a sign-in that ended', () => {

@@ -1,4 +1,10 @@
-import type { ActivityStatus, AgentMessage, AgentPart, SubagentPart } from '../../../lib/types/agent-message.ts';
+import type {
+  ActivityStatus,
+  AgentMessage,
+  AgentPart,
+  SubagentPart,
+  ToolPart,
+} from '../../../lib/types/agent-message.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { tokenUsage } from './claude-usage.ts';
@@ -114,18 +120,29 @@ export function claudeSubagentPart(
 }
 
 /** What can no longer report itself finished, as it is to be shown from now on. */
-export function settledParts(messages: readonly AgentMessage[]): AgentPart[] {
-  return messages.flatMap(({ parts }) => parts.flatMap((part) => settledPart(part) ?? []));
+export function settledParts(
+  messages: readonly AgentMessage[],
+  shellFolders: ReadonlyMap<string, string> | undefined,
+): AgentPart[] {
+  return messages.flatMap(({ parts }) => parts.flatMap((part) => settledPart(part, shellFolders) ?? []));
 }
 
-function settledPart(part: AgentPart): AgentPart | undefined {
+function settledPart(part: AgentPart, shellFolders?: ReadonlyMap<string, string>): AgentPart | undefined {
   if (part.type === 'subagent' && (part.activity.status === 'pending' || part.activity.status === 'running')) {
     return { ...part, activity: { ...part.activity, status: 'completed' } };
   }
   if (part.type === 'tool' && (part.state.status === 'pending' || part.state.status === 'running')) {
-    return { ...part, state: { ...part.state, status: 'aborted' } };
+    const call = inItsFolder(part, shellFolders);
+    return { ...call, state: { ...call.state, status: 'aborted' } };
   }
   return undefined;
+}
+
+/** Only with its folder does a command tell which files it has written, also one that was cut off. */
+export function inItsFolder(call: ToolPart, shellFolders?: ReadonlyMap<string, string>): ToolPart {
+  const { input } = call.state;
+  const cwd = 'command' in input ? shellFolders?.get(call.callID) : undefined;
+  return cwd === undefined ? call : { ...call, state: { ...call.state, input: { ...input, cwd } } };
 }
 
 /** A non-empty text of a record. */

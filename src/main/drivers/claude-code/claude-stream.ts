@@ -28,6 +28,7 @@ import {
 } from './claude-errors.ts';
 import {
   idOfMessage,
+  inItsFolder,
   messageFromAssistant,
   nextPlace,
   partFromBlock,
@@ -270,13 +271,6 @@ function userRecord(record: UnknownRecord, { session, turn }: ClaudeParseContext
 
 /** Below the output of a command that was killed, the program tells its model what to make of that. */
 const CUT_OFF = /^This command was cut off: [^]*/m;
-
-/** Only with its folder does a command tell which files it has written, also one that was cut off. */
-function inItsFolder(call: ToolPart, shellFolders: ReadonlyMap<string, string>): ToolPart {
-  const { input } = call.state;
-  const cwd = 'command' in input ? shellFolders.get(call.callID) : undefined;
-  return cwd === undefined ? call : { ...call, state: { ...call.state, input: { ...input, cwd } } };
-}
 
 function toolResult(
   result: UnknownRecord,
