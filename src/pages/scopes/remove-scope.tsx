@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { isManagedScopeRoot, type ScopeBucket, type ScopeTarget } from '../../lib/types/scope.ts';
 import { isUnderWay } from '../../lib/workspace/thread-status.ts';
-import { deletionWords } from '../../lib/workspace/work-words.ts';
+import { deletionWords, isTurn } from '../../lib/workspace/work-words.ts';
 import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
@@ -34,11 +34,12 @@ export function RemoveScope({
   );
   const { found, unsaved = [] } = looked?.value ?? {};
   const holdsWork = found ? found.dirtyFiles.length + (action === 'detach' ? found.unpushedCommits : 0) > 0 : false;
-  /** An agent would go on in a folder that is gone, and lose all that it writes there. */
+  /** An agent would go on in a folder that is gone, and lose all that it writes there. Who has begun since the user was asked is asked about first. */
   const stopAgents = () =>
     Promise.all(
       [...threads.all.get().values()]
         .filter((thread) => thread.projectId === projectId && thread.scopeBucketId === scopeBucketId)
+        .filter(({ id }) => found?.work.some((work) => isTurn(work) && work.threadId === id))
         .filter((thread) => isUnderWay(threads.shown(thread).status) && !isRemoteVantleId(thread.settings?.vantleId))
         .map(({ id }) => {
           outbox.stop(id);

@@ -11,8 +11,8 @@ const SERVER: Work = { kind: 'server', name: 'npm run dev', endsWith: 'app' };
 const STALE = 'Confirmation token is stale; run preflight again';
 
 test('detaching takes the checkout away and keeps scope and branch, but no work that the user did not see', async () => {
-  let isBusy = false;
-  await using fixture = await worktreeFixture({ workIn: () => (isBusy ? [SERVER] : []) });
+  const goingOn: Work[] = [];
+  await using fixture = await worktreeFixture({ workIn: () => [...goingOn] });
   const { repo, git, commit, service, create, rootOf, scopeFolder } = fixture;
   const { target, path } = await create('Work');
   git(repo, 'config', 'status.showUntrackedFiles', 'no');
@@ -45,9 +45,8 @@ test('detaching takes the checkout away and keeps scope and branch, but no work 
     () => writeFileSync(join(path, 'new.txt'), 'much more'),
     () => writeFileSync(join(path, 'newer.txt'), ''),
     () => commit(path, 'c.txt', 'three'),
-    () => {
-      isBusy = true;
-    },
+    () => goingOn.push(SERVER),
+    () => goingOn.push({ kind: 'agent', name: 'Another', threadId: 'other', endsWith: 'app' }),
   ]) {
     const { confirmationId } = await service.preflight('detach', target);
     change();
@@ -57,7 +56,7 @@ test('detaching takes the checkout away and keeps scope and branch, but no work 
 
   git(repo, 'worktree', 'lock', path);
   const { confirmationId, work } = await service.preflight('detach', target);
-  expect(work).toEqual([SERVER]);
+  expect(work).toEqual(goingOn);
   await service.confirmDetach(target, confirmationId, true);
   expect(rootOf(target)).toEqual({ kind: 'project' });
   expect(readdirSync(scopeFolder)).toEqual([]);

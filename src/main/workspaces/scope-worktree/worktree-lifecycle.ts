@@ -9,6 +9,7 @@ import {
   STALE_CONFIRMATION,
 } from '../../../lib/types/scope-worktree.ts';
 import type { Work } from '../../../lib/types/work.ts';
+import { isTurn } from '../../../lib/workspace/work-words.ts';
 import { Logger } from '../../base/logger.ts';
 import { withNote, type WorktreeStep } from './interrupted-work.ts';
 import { listWorktrees, readCommit, refOf, runGitChecked } from './worktree-git.ts';
@@ -293,8 +294,15 @@ function hasWork(work: WorkMeasurement | undefined): boolean {
 }
 
 function assertConfirmed(now: ScopeMeasurement, confirmed: ScopeMeasurement | undefined): void {
-  const isNewlyBusy = now.goingOn.length > 0 && confirmed?.goingOn.length === 0;
-  if (!confirmed || holdsMore(now, confirmed) || isNewlyBusy) throw new Error(STALE_CONFIRMATION);
+  if (!confirmed || holdsMore(now, confirmed) || isNewlyBusy(now.goingOn, confirmed.goingOn))
+    throw new Error(STALE_CONFIRMATION);
+}
+
+/** Whether somebody is at work of whom the user was not told. */
+export function isNewlyBusy(now: readonly Work[], confirmed: readonly Work[]): boolean {
+  return now.some((work) =>
+    confirmed.every((each) => each.threadId !== work.threadId || (isTurn(work) && !isTurn(each))),
+  );
 }
 
 function isRegistered(registrations: readonly WorktreeRegistration[], { descriptor, path }: ManagedWorktree): boolean {

@@ -9,6 +9,7 @@ import {
   type ScopeMergePreflight,
   STALE_CONFIRMATION,
 } from '../../../lib/types/scope-worktree.ts';
+import type { Work } from '../../../lib/types/work.ts';
 import { placeRefusal } from '../../../lib/workspace/work-words.ts';
 import { getScopeRootPath } from '../../base/config-root.ts';
 import { checkoutClient } from '../../git/engine/git-service-core.ts';
@@ -18,7 +19,7 @@ import { LONG_GIT_TIMEOUT_MS, readCommit, refOf, runGit, runGitChecked } from '.
 import type { GitOptions } from './worktree-git.ts';
 import { localProjectPath, requireManaged } from './worktree-host.ts';
 import type { WorktreeHost } from './worktree-host.ts';
-import { Confirmations, deleteBranchOf, isSameScope } from './worktree-lifecycle.ts';
+import { Confirmations, deleteBranchOf, isNewlyBusy, isSameScope } from './worktree-lifecycle.ts';
 import { filesAtStake, holdsMoreChanges, measureWork } from './worktree-measure.ts';
 import type { WorkMeasurement } from './worktree-measure.ts';
 import { settleThreads } from './scope-threads.ts';
@@ -37,7 +38,7 @@ interface MergeRecord {
   descriptor: WorktreeScopeRoot;
   sourcePath: string;
   work: WorkMeasurement;
-  hasActiveProcesses: boolean;
+  goingOn: readonly Work[];
 }
 
 /** Brings the work of one scope into the checkout of another, and may remove the first one then. */
@@ -64,7 +65,6 @@ export class WorktreeMerge {
     const { branch: targetBranch, path: targetPath } = await resolveMergeTargetRoot(this.#host, mergeTarget, repoPath);
     const work = await measureWork(sourcePath, descriptor.branch, repoPath);
     const goingOn = [...(await this.#host.workIn(target.projectId, target.scopeBucketId, askedBy))];
-    const hasActiveProcesses = goingOn.length > 0;
     return {
       sourceProjectId: target.projectId,
       sourceScopeBucketId: target.scopeBucketId,
@@ -75,7 +75,7 @@ export class WorktreeMerge {
       newCommits: await countNewCommits(targetPath, descriptor.branch),
       dirtyFiles: mode === 'merge-keep' ? work.dirtyFiles : filesAtStake(work),
       unpushedCommits: work.unpushedCommits,
-      hasActiveProcesses,
+      hasActiveProcesses: goingOn.length > 0,
       work: goingOn,
       threadCount: await this.#host.scopeThreads.countThreadsInScope(target.projectId, target.scopeBucketId),
       ...this.#preflights.mint({
@@ -86,7 +86,7 @@ export class WorktreeMerge {
         descriptor,
         sourcePath,
         work,
-        hasActiveProcesses,
+        goingOn,
       }),
     };
   }
@@ -115,8 +115,10 @@ export class WorktreeMerge {
     // Uncommitted work is not merged, and is lost with the checkout.
     if (mode !== 'merge-keep') {
       const work = await this.#host.workIn(target.projectId, target.scopeBucketId, askedBy);
-      const isNewlyBusy = !confirmed.hasActiveProcesses && work.length > 0;
-      if (isNewlyBusy || holdsMoreChanges(await measureWork(sourcePath, branch, repoPath), confirmed.work))
+      if (
+        isNewlyBusy(work, confirmed.goingOn) ||
+        holdsMoreChanges(await measureWork(sourcePath, branch, repoPath), confirmed.work)
+      )
         throw new Error(STALE_CONFIRMATION);
       // A thread that has a turn would refuse to leave.
       const refusal = mode === 'merge-move-to-default' && placeRefusal(work, 'this scope');
