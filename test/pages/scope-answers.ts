@@ -5,6 +5,7 @@ import type {
   ScopeWorktreeHealth,
   WorktreeScopeRoot,
 } from '../../src/lib/types/scope.ts';
+import type { Work } from '../../src/lib/types/work.ts';
 import { resolveThreadBoundScope } from '../../src/lib/workspace/bound-scope.ts';
 import { isUnderWay } from '../../src/lib/workspace/thread-status.ts';
 import type { Handlers, StandIn } from './stand-in.ts';
@@ -89,6 +90,17 @@ export function scopeAnswers(standIn: StandIn): Handlers {
     hasActiveProcesses: false,
     work: [],
   };
+  /** In all of a project's work trees when no scope is named. */
+  const workIn = (target: Pick<ScopeTarget, 'projectId'> & Partial<ScopeTarget>): Work[] =>
+    world.threads.flatMap((thread) => {
+      const { projectId, scopeBucketId = 'default' } = resolveThreadBoundScope(thread) ?? {};
+      const isThere =
+        projectId === target.projectId &&
+        (target.scopeBucketId ? scopeBucketId === target.scopeBucketId : scopeBucketId !== 'default');
+      return isThere && isUnderWay(thread.status)
+        ? [{ kind: 'agent', name: thread.title, threadId: thread.id, endsWith: 'app' }]
+        : [];
+    });
   return {
     'scope:getBoard': boardOf,
     'scope:worktree:sourceInfo': (projectId) => ({
@@ -126,6 +138,7 @@ export function scopeAnswers(standIn: StandIn): Handlers {
     },
     'scope:worktree:preflight': (action, target) => ({
       ...work,
+      ...(action === 'delete-project-worktrees' && { work: workIn({ projectId: target.projectId }) }),
       action,
       ...target,
       confirmationId: 'token',
@@ -143,13 +156,7 @@ export function scopeAnswers(standIn: StandIn): Handlers {
       targetBranch: 'main',
       threadCount: 1,
       newCommits: 3,
-      work: world.threads.flatMap((thread) => {
-        const { projectId, scopeBucketId } = resolveThreadBoundScope(thread) ?? {};
-        const isThere = projectId === target.projectId && scopeBucketId === target.scopeBucketId;
-        return isThere && isUnderWay(thread.status)
-          ? [{ kind: 'agent', name: thread.title, threadId: thread.id, endsWith: 'app' }]
-          : [];
-      }),
+      work: workIn(target),
       mode,
       confirmationId: 'token',
       createdAt: Date.now(),

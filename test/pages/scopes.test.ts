@@ -70,18 +70,23 @@ test('who gives up a scope or its project reads what was typed there in another 
   }
 });
 
-test('a scope that is merged and removed with its threads says what ends with them', async () => {
+test('who removes a scope or its project with their threads reads what ends with them, and that others work there', async () => {
   const page = await host.open({ scenario: 'busy' });
   await page.evaluate(() => {
     const thread = standIn.changeThread('retries', { drafting: true });
     const boundScope = { projectId: 'ledger-api', scopeBucketId: 'retries' };
     standIn.world.threads.push({ ...thread, id: 'task', projectId: 'assistant', status: 'executing', boundScope });
   });
+  const dialog = page.getByRole('dialog');
+  await page.getByRole('heading', { name: 'ledger-api' }).hover();
+  await page.getByRole('button', { name: 'More for ledger-api' }).click();
+  await page.getByRole('menuitem', { name: 'Delete…' }).click();
+  for (const end of ['have not sent is', 'Somebody is at work in it.']) await dialog.getByText(end).waitFor();
+  await dialog.getByRole('button', { name: 'Cancel' }).click();
   await threads(page).getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click();
   await page.getByRole('main').getByRole('button', { name: 'More for Webhook retries' }).click();
   await page.getByRole('menuitem', { name: 'Merge…' }).click();
   await page.getByRole('radio', { name: 'Remove the scope with its threads' }).click();
-  const dialog = page.getByRole('dialog');
   for (const end of ['An agent is at work there: that is stopped.', 'More work is planned there', 'have not sent is'])
     await dialog.getByText(end).waitFor();
   await dialog.getByText('Somebody is at work in it.').waitFor();

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { Project, ProjectDeletionPhase, ProjectDeletionProgress } from '../../lib/types/project.ts';
+import type { Work } from '../../lib/types/work.ts';
 import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { lossesOf, someOf } from '../scopes/scope-facts.ts';
 import { UnsavedFiles } from '../scopes/unsaved-files.tsx';
@@ -51,6 +52,8 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
   const tasks = [...useStore(threads.all).values()].filter(
     (thread) => thread.boundScope?.projectId === project.id && isTask(thread),
   );
+  /** What its own threads do is told with what ends. */
+  const isOfOthers = ({ threadId = '' }: Work) => threads.all.get().get(threadId)?.projectId !== project.id;
   const [progress, setProgress] = useState<string | null>(null);
   useEffect(
     () =>
@@ -79,10 +82,7 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
       )}
       {worktrees && <p className="why">The work trees of its scopes go too.</p>}
       {worktrees &&
-        lossesOf(
-          { ...worktrees, hasActiveProcesses: worktrees.hasActiveProcesses && !ending?.value?.length },
-          false,
-        ).map((line) => (
+        lossesOf({ ...worktrees, hasActiveProcesses: worktrees.work.some(isOfOthers) }, false).map((line) => (
           <p key={line} className="why">
             <b>{line}</b>
           </p>
