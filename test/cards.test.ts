@@ -57,7 +57,7 @@ test('a question takes its answer from the composer, and a stopped command says 
   const conversation = conversationIn(page);
   model.script(askWhich, { run: 'echo begun; touch begun; sleep 60' });
   await say(page, 'Archive the reports');
-  await questionIn(page).waitFor();
+  await questionIn(page).and(page.locator(':not([data-unread])')).waitFor();
   await say(page, 'Weekly');
   await expect.poll(() => existsSync(`${home.folder}/ledger-api/begun`)).toBe(true);
   expect(model.lastRequest.text).toContain(String.raw`=\"Weekly\"`);

@@ -1,3 +1,4 @@
+import { mayAnswer } from '../../lib/conversation/decided.ts';
 import { plainText } from '../../lib/search/words.ts';
 import type { QuestionOption } from '../../lib/types/agent-message.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -11,15 +12,15 @@ import type { Workspace } from '../state/workspace.ts';
  */
 export const wordTakers = perWorkspace(() => new Map<string, (words: string) => false | Promise<boolean>>());
 
-/** What is written below a question answers it. False when it is a message like any other. */
+/** What is written below a question answers it. False when it is a message like any other, as before the question was read. */
 export function answerByComposer(workspace: Workspace, thread: Thread): boolean {
   const { drafts, waiting } = workspace;
   const { text, files, comments, answers, replaces, before = EMPTY_DRAFT } = drafts.of(thread).get();
   if (!text.trim() || files.length || comments?.length || answers || replaces) return false;
   const takers = wordTakers(workspace);
   const cards = () => waiting.cards.get().get(thread.id) ?? [];
-  for (const { id } of cards()) {
-    const taken = takers.get(id)?.(text.trim());
+  for (const { id, kind, request } of cards()) {
+    const taken = kind === 'question' && mayAnswer(request, Date.now()) && takers.get(id)?.(text.trim());
     if (!taken) continue;
     drafts.change(thread, before);
     void taken.then((hasArrived) => {

@@ -1,7 +1,5 @@
 import { useCallback, useLayoutEffect, useRef, type RefObject } from 'react';
-
-/** Whoever presses something has decided on it some time before. */
-const DECIDED_MS = 700;
+import { DECIDED_MS } from '../../lib/conversation/decided.ts';
 
 /**
  * Answers whether what is pressed now can be meant for this card or question. One that has just appeared, or has come under a

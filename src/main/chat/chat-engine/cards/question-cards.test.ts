@@ -182,6 +182,7 @@ test.for<[end: string, close: (engine: ChatEngine, driver: ScriptedDriver) => un
     (engine, driver) => {
       vi.spyOn(driver, 'steerPrompt').mockResolvedValue();
       engine.sessionStatuses.set('s', { state: 'working' });
+      for (const { request } of engine.pendingQuestions.values()) request.createdAt -= 1_000;
       return engine.steerPrompt(TEST_PROJECT, 't', 'See the picture');
     },
   ],

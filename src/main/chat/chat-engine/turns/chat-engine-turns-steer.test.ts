@@ -50,6 +50,11 @@ async function working(driver = new ScriptedDriver({ holdsTurns: true }), ...oth
   };
 }
 
+/** The user has had the time to read what they are asked. */
+function read(engine: ChatEngine): void {
+  for (const { request } of engine.pendingQuestions.values()) request.createdAt -= 1_000;
+}
+
 test('words join the running turn at once, also when they come as a second prompt', async () => {
   await using thread = await working();
   await thread.steer('And test it.', 'm1');
@@ -169,8 +174,24 @@ test.for([
     expect(driver.steers.map(({ text }) => text)).toEqual(['Weekly']);
     end('dismissed');
   };
+  read(engine);
   await thread.steer('Weekly', 'm1');
   expect([engine.pendingQuestions.size, thread.steers()]).toEqual([0, []]);
+  turn.idle();
+});
+
+test('words that were on their way as a question came leave it open, and reach the agent with its answer', async () => {
+  await using thread = await working();
+  const { driver, engine, turn } = thread;
+  const end = turn.tool('tdl_ask_user');
+  const { sessionId } = turn;
+  driver.emit({ type: 'question.asked', sessionId, requestId: 'q', questions: [{ prompt: 'Which archive?' }] });
+  await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(1));
+  await thread.steer('Use clang.', 'm1');
+  expect([engine.pendingQuestions.size, driver.steers, thread.unread()]).toEqual([1, [], ['m1 step']]);
+  driver.replyToQuestion = async () => end('Weekly');
+  await engine.units['questions-ask'].answerQuestion(TEST_PROJECT, 't', 'q', [['Weekly']]);
+  await vi.waitFor(() => expect(driver.steers.map(({ text }) => text)).toEqual(['Use clang.']));
   turn.idle();
 });
 
@@ -242,6 +263,7 @@ test('words in place of an answer to a turn that is over open the next one, whic
   driver.emit({ type: 'question.asked', sessionId, requestId: 'q', questions: [{ prompt: 'Which archive?' }] });
   await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(1));
   driver.rejectQuestion = () => Promise.reject(new InactiveQuestionTurnError(sessionId, 'q', driver.name));
+  read(engine);
   turn.release();
   await thread.steer('Weekly', 'm1');
   expect([...driver.prompts, ...driver.steers].map(({ text }) => text)).toEqual(['Build it.', 'Weekly']);

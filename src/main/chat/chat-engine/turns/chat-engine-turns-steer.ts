@@ -3,7 +3,7 @@
 // 1. It is stored in the conversation with a mark that says what it waits for: the end of the agent's `step`, or of its `turn`
 //    if that takes no messages, or the user wants it left alone.
 // 2. The agent gets it between two steps, or has it in a queue of its own and reads it with the step's result. A step is a call
-//    of a tool, or of an agent below it. A question to the user is none: the message takes the place of the answer.
+//    of a tool, or of an agent below it. A question that the user has read is none: the message takes the place of the answer.
 // 3. If the turn ends first, the message begins the next one, together with all that wait; only a command of the agent's has a
 //    turn to itself. What waits for the end of a turn needs that to have ended well.
 // 4. Once an agent has the message, the mark goes.
@@ -22,6 +22,7 @@ import { SteerDeliveryFailedError } from '../../../../lib/driver-errors.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { messageId } from '../../../../lib/ids.ts';
 import type { SteerEvent } from '../../../../lib/types/agent-event.ts';
+import { mayAnswer } from '../../../../lib/conversation/decided.ts';
 import { saidAt } from '../../../../lib/conversation/said-at.ts';
 import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import { type AgentMessage, UNREAD_MARKS, type UnreadMark } from '../../../../lib/types/agent-message.ts';
@@ -123,7 +124,10 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     try {
       const { unread: _unread, ...message } = await this.#store(thread, text, turn, 'step');
       const root = this.rootSessionIdForSteer(record.sessionId);
-      const questions = units['questions-ask'].openQuestions(root).filter(({ transferred }) => !transferred);
+      const saidWhen = writtenAt(userMessageId);
+      const questions = units['questions-ask']
+        .openQuestions(root)
+        .filter(({ transferred, request }) => !transferred && mayAnswer(request, saidWhen));
       // One with a queue reads nothing before the end of what it writes, and a stop empties that. It may have ended meanwhile.
       const isQueueing = driver.queueWords && !isCall(message) && runningTurn(host, record.sessionId) !== undefined;
       const isBusy = (isQueueing || hasOpenTool(host, root)) && questions.length === 0;
