@@ -355,6 +355,18 @@ describe.each([
     expect((await begin('t', 'prompt')).id).not.toBe(first.id);
   });
 
+  test('what a deleted thread wrote beside a turn stays out of it when it goes on after its end', async () => {
+    const settled = await begin('t', 'prompt');
+    write({ 'a.txt': 'A', 'theirs.txt': 'by another thread' });
+    await manager.keepForeignClaims(settled.id, new Map([['theirs.txt', Date.now()]]));
+    expect(changesOf(await end(settled))).toEqual(['created a.txt']);
+    await manager.reopenTurn('p', 't', 60_000);
+    expect(changesOf(await end(settled))).toEqual(['created a.txt']);
+    await manager.reopenTurn('p', 't', 60_000);
+    await manager.markActiveUserStopped('p', 't', {});
+    expect(changesOf(await end(await begin('t', 'prompt')))).toEqual(['created a.txt']);
+  });
+
   test.each([
     ['with its files still in memory', false],
     ['after a restart', true],

@@ -5,7 +5,7 @@ export interface SettledTurn {
   /** All files, where the stored record keeps only the changed ones. */
   before: CheckpointSnapshot;
   after: CheckpointSnapshot;
-  /** Changed between its end and its reopening, by whomever. */
+  /** Changed until its reopening, by whomever. */
   doubtfulPaths?: ReadonlySet<string>;
   /** Changed by whomever during an attempt whose end nobody saw. */
   unproven?: readonly CheckpointChange[] | undefined;

@@ -197,8 +197,9 @@ async function reopened(
     .snapshot(projectRoot, { includeGitMetadata: git !== undefined, ...(kept && { since: kept.after }) });
   const record = { ...rest, ...unnamedSince(settled, now, told), status: 'active' as const };
   if (!kept) return { ...record, before: baselineOf(settled, now) };
-  // What changed since the turn was settled may be its late work or somebody else's: only proof decides.
-  store.settled.reopen(settled.threadId, new Set(diffCheckpointFiles(kept.after, now).map(({ path }) => path)));
+  // What changed since the turn was settled may be its late work or somebody else's, and what its end left to others is no less
+  // theirs now, whoever still tells of it: only proof decides.
+  store.settled.reopen(settled.threadId, new Set(diffCheckpointFiles(kept.before, now).map(({ path }) => path)));
   return { ...record, before: kept.before };
 }
 
