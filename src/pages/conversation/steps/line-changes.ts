@@ -28,9 +28,9 @@ export function editsOf(part: ToolPart): Sides[] {
     case 'write':
       return /created/i.test(output) ? [{ before: '', after: firstText(input, 'content') }] : [];
     case 'edit': {
-      const changes = listOf(input.changes).map((change) => firstText(change, 'diff'));
-      const patches = [...changes, firstText(input, 'patch', 'diff', 'patchText', 'input')].filter(Boolean);
-      return patches.length ? patches.flatMap(readPatch) : replacements(listOf(input.edits), input);
+      const patch = firstText(input, 'patch', 'diff', 'patchText', 'input');
+      const patched = [...listOf(input.changes).flatMap(readChange), ...readPatch(patch)];
+      return patched.length ? patched : replacements(listOf(input.edits), input);
     }
     default:
       return [];
@@ -53,6 +53,14 @@ function replacements(edits: readonly Record<string, unknown>[], input: Record<s
 
 function textIn(record: Record<string, unknown>, ...keys: string[]): string | undefined {
   return keys.map((key) => record[key]).find((value) => typeof value === 'string');
+}
+
+/** Of a file that came or went, Codex tells the content in place of a patch. */
+function readChange({ kind, diff }: Record<string, unknown>): Sides[] {
+  if (typeof diff !== 'string' || !diff) return [];
+  const type = isRecord(kind) ? kind['type'] : kind;
+  if (type === 'add') return [{ before: '', after: diff }];
+  return type === 'delete' ? [{ before: diff, after: '' }] : readPatch(diff);
 }
 
 const HEADS = /^(?:@@|\*\*\* |\+\+\+ |--- |diff --git |index ).*$/m;

@@ -64,6 +64,14 @@ test('an edit tells what stood there and what stands there now, however the agen
   expect(edits({ changes: [{ path: 'a.ts', diff: '@@ -1,2 +1,2 @@\n same\n-a\n+b\n' }] })).toEqual([
     { before: 'same\na', after: 'same\nb' },
   ]);
+  const changes = [
+    { path: 'new.md', kind: { type: 'add' }, diff: '# To do\n- tea\n' },
+    { path: 'old.md', kind: { type: 'delete' }, diff: '+ 1\n' },
+  ];
+  expect(edits({ changes })).toEqual([
+    { before: '', after: '# To do\n- tea\n' },
+    { before: '+ 1\n', after: '' },
+  ]);
   expect(edits({ patch: '*** Begin Patch\n*** Update File: a.ts\n@@\n-a\n+b\n*** End Patch' })).toEqual([
     { before: 'a', after: 'b' },
   ]);
