@@ -73,6 +73,16 @@ test('a value that names others holds them', () => {
   });
 });
 
+test('a value may also name what is known beside the others, which stands as it is', () => {
+  const values = { HOST: 'db', DATA: '${HOME}/$HOST', CACHE: '${TMPDIR:-/tmp}/x', SHARE: '${TEMP}' };
+  expect(filledIn(values, { HOME: '/home/$HOST', HOST: 'other', TMPDIR: undefined })).toEqual({
+    HOST: 'db',
+    DATA: '/home/$HOST/db',
+    CACHE: '/tmp/x',
+    SHARE: '${TEMP}',
+  });
+});
+
 test('values that name each other again and again stay small enough to start a program with', () => {
   const values = Object.fromEntries(Array.from({ length: 60 }, (_, at) => [`V${at}`, `$V${at + 1}$V${at + 1}`]));
   expect(filledIn({ ...values, V60: 'x' })['V0']?.length).toBeLessThan(1_000_000);

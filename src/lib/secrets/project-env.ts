@@ -81,15 +81,21 @@ const NAMED = /(?<!\\)\$(?:\{(\w+)(?::?-([^{}]*))?\}|(\w+))/g;
 /** No program could be started with more in one value. */
 const LONGEST_FILLED = 100_000;
 
-/** With the values that others name put into them: programs do that with what they read, not with what they are given. */
-export function filledIn(values: Readonly<Record<string, string>>): Record<string, string> {
+/**
+ * With the values that others name put into them: programs do that with what they read, not with what they are given. What no
+ * value is named by may be known `beside` them.
+ */
+export function filledIn(
+  values: Readonly<Record<string, string>>,
+  beside: Readonly<Record<string, string | undefined>> = {},
+): Record<string, string> {
   const fillWhole = (own: string, first: string): string => {
     let room = LONGEST_FILLED;
     const fill = (text: string, within: readonly string[]): string =>
       text.replace(NAMED, (whole: string, braced?: string, otherwise?: string, bare?: string) => {
         const name = braced ?? bare ?? '';
         const value = Object.hasOwn(values, name) && !within.includes(name) ? values[name] : undefined;
-        if (value === undefined) return otherwise ?? whole;
+        if (value === undefined) return (Object.hasOwn(beside, name) ? beside[name] : undefined) ?? otherwise ?? whole;
         room -= value.length + 1;
         return room < 0 ? whole : fill(value, [...within, name]);
       });

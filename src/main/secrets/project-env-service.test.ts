@@ -180,14 +180,14 @@ test('a process gets the nearest value, and what it cannot have is told', async 
   await using fixture = await project();
   const { service, secrets } = fixture;
   const web = { group: 'apps/web', fileName: '.env' };
-  await service.applyEnvText('p', ENV, 'KEY=root\nONLY_ROOT=at-$KEY\nGONE=1');
+  await service.applyEnvText('p', ENV, 'KEY=root\nONLY_ROOT=$HOME at-$KEY\nGONE=1');
   await service.applyEnvText('p', web, 'KEY=web\nGONE=2');
   const [, { entries } = { entries: [] }] = await service.listProjectEnv('p');
   await secrets.remove(entries.find(({ name }) => name === 'GONE')!.secretRef);
   const inWeb = { projectId: 'p', cwd: join(fixture.folder, 'apps/web/src') };
 
   const { environment, preview } = await service.environmentForLaunch(inWeb);
-  expect(environment).toEqual({ KEY: 'web', ONLY_ROOT: 'at-web' });
+  expect(environment).toEqual({ KEY: 'web', ONLY_ROOT: `${process.env['HOME']} at-web` });
   expect(preview).toEqual({
     entries: [
       { name: 'KEY', ...web, scope: 'project' },

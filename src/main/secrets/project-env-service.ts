@@ -49,6 +49,8 @@ const SCOPE = 'project-env';
 const FILE_IS_GONE = 'That env file no longer exists. Create it again.';
 /** Stands for the file of an entry that a thread holds itself. */
 const THREAD_FILE_NAME = 'this thread';
+/** What values name of the user and the machine. No env file gives these itself. */
+const OF_SYSTEM = ['HOME', 'USER', 'LOGNAME', 'USERPROFILE', 'USERNAME', 'APPDATA', 'TMPDIR', 'TEMP', 'TMP', 'PATH'];
 
 interface ProjectEnvServiceOptions {
   store: ProjectEnvStore;
@@ -366,7 +368,10 @@ export class ProjectEnvService {
     );
     const given = outcomes.flatMap(({ entry, value }) => (value === undefined ? [] : [{ entry, value }]));
     return {
-      environment: filledIn(Object.fromEntries(given.map(({ entry, value }) => [entry.name, value]))),
+      environment: filledIn(
+        Object.fromEntries(given.map(({ entry, value }) => [entry.name, value])),
+        Object.fromEntries(OF_SYSTEM.map((name) => [name, process.env[name]])),
+      ),
       preview: {
         entries: byName(given.map(({ entry }) => entry)),
         skipped: outcomes.flatMap(({ entry, reason }) => (reason === undefined ? [] : [{ name: entry.name, reason }])),
