@@ -18,7 +18,8 @@ import { startCountdown, stopCountdown, touchUserActivity } from '../cards/card-
 export type ImageDescriptorAnswer =
   | { action: 'retry'; selection?: ThreadModelSelection }
   | { action: 'pick_image'; image: DescriptorImage }
-  | { action: 'ignore' };
+  /** Chosen by the user, or because nobody answered. */
+  | { action: 'ignore'; isChosen?: true };
 
 /** A description that waits for its user. */
 export interface PendingImageDescriptorDecision {
@@ -209,7 +210,7 @@ function answerOf(
   image: DescriptorImage | undefined,
 ): ImageDescriptorAnswer {
   if (action === 'retry') return { action, ...(selection && { selection }) };
-  return image ? { action: 'pick_image', image } : { action: 'ignore' };
+  return image ? { action: 'pick_image', image } : { action: 'ignore', isChosen: true };
 }
 
 /** The user knows that the model sees; from now on it gets the images themselves. */

@@ -19,7 +19,7 @@ import type { ImageContext } from './image-evidence.ts';
 import { describeImageOnVisionModel, describeImagesOnVisionModelBatch, VisionInactivityError } from './vision-calls.ts';
 import type { VisionCall } from './vision-calls.ts';
 import { startSessionWatchdog } from '../sessions/session-watchdog.ts';
-import { requestImageDescriptorDecision } from './image-descriptor-cards.ts';
+import { type ImageDescriptorAnswer, requestImageDescriptorDecision } from './image-descriptor-cards.ts';
 
 export const IMAGE_DESCRIPTOR_CANCELLED_MESSAGE = 'The description of this image was cancelled.';
 const ATTEMPTS = 3;
@@ -71,7 +71,7 @@ class ImageDescriptorRun {
   readonly #featureCallId = uuidv7();
   #parentTurnId = '';
   #fallback: ThreadModelSelection | undefined;
-  #decision: { action: 'retry'; selection?: ThreadModelSelection } | { action: 'ignore' } | undefined;
+  #decision: Exclude<ImageDescriptorAnswer, { action: 'pick_image' }> | undefined;
 
   constructor(host: ChatEngine, request: DescriptorRequest) {
     this.#host = host;
@@ -169,10 +169,11 @@ class ImageDescriptorRun {
         const message = `The vision model (${this.#host.units['runtime-agents'].visionModelLabel(this.#request.projectId, used)}) failed: ${reason}`;
 
         if (this.#decision?.action === 'ignore')
-          return end(`${message} You chose to continue without descriptions for this request.`);
+          return end(`${message} ${whyIgnored(this.#decision)} without descriptions for this request.`);
         if (this.#decision) {
           const chosen = this.#decision.selection ?? used;
-          if (isSameModel(chosen, used)) return end(`${message} The model you chose also failed for this image.`);
+          if (isSameModel(chosen, used))
+            return end(`${message} The model that the user chose also failed for this image.`);
           used = chosen;
           continue;
         }
@@ -188,10 +189,10 @@ class ImageDescriptorRun {
           this.#decision = { action: 'retry', selection: used };
           continue;
         }
-        this.#decision = { action: 'ignore' };
+        this.#decision = answer.action === 'ignore' ? answer : { action: 'ignore' };
         if (answer.action === 'ignore') {
           return end(
-            `${message} You chose to continue. Work with the partial description above if it is usable; otherwise tell the user what is missing and suggest how to fix it.`,
+            `${message} ${whyIgnored(answer)}. Work with the partial description above if it is usable; otherwise tell the user what is missing and suggest how to fix it.`,
           );
         }
         ({ image } = answer);
@@ -243,6 +244,9 @@ class ImageDescriptorRun {
     return isCutShort(this.#host, this.#request.sessionId);
   }
 }
+
+const whyIgnored = ({ isChosen }: { isChosen?: boolean }): string =>
+  isChosen ? 'The user chose to continue' : 'Nobody has said how to go on, so the turn continues';
 
 function failed({ id, source }: DescriptorImage, error: string): DescriptorResult {
   return { id, source, description: '', error };

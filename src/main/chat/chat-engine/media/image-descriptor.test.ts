@@ -180,7 +180,7 @@ test('who goes on without descriptions is not asked again, and a model that sees
   };
   await answerWith('ignore');
   expect(worker.prompts[0]?.text).toMatch(
-    /You chose to continue\. [^]*You chose to continue without descriptions for this request\./,
+    /The user chose to continue\. [^]*The user chose to continue without descriptions for this request\./,
   );
   expect(running.cards()).toHaveLength(1);
   await vi.waitFor(() => expect(engine.threadManager.findThread('t')?.status).toBe('completed'));
@@ -189,6 +189,21 @@ test('who goes on without descriptions is not asked again, and a model that sees
   await answerWith('false_positive');
   expect(worker.prompts[1]).toMatchObject({ text: 'What is this?', attachments: running.images });
   expect(await engine.units['runtime-agents'].modelLacksVision(TEST_PROJECT, BLIND)).toBe(false);
+});
+
+test('a card that ran out is told as that, and not as what the user chose', async () => {
+  await using running = await start();
+  const { engine, eyes, worker } = running;
+  const config = await engine.storage.getConfig();
+  vi.spyOn(engine.storage, 'getConfig').mockResolvedValue({ ...config, questionTimeoutMs: 30 });
+  const failAlone = (turn: ScriptedTurn) => {
+    engine.state.lastUserActivityAt = 0;
+    fail(turn);
+  };
+  eyes.play(failAlone, failAlone);
+  await running.say();
+  expect(worker.prompts[0]?.text.match(/nobody has said how to go on/gi)).toHaveLength(2);
+  expect(worker.prompts[0]?.text).not.toContain('chose');
 });
 
 test('a stop ends the wait for a description', async () => {
