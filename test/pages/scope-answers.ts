@@ -138,7 +138,7 @@ export function scopeAnswers(standIn: StandIn): Handlers {
     },
     'scope:worktree:preflight': (action, target) => ({
       ...work,
-      ...(action === 'delete-project-worktrees' && { work: workIn({ projectId: target.projectId }) }),
+      work: workIn(action === 'delete-project-worktrees' ? { projectId: target.projectId } : target),
       action,
       ...target,
       confirmationId: 'token',

@@ -640,14 +640,23 @@ describe('scopes', () => {
     await page.getByRole('main').getByRole('region', { name: 'Next release' }).waitFor();
     const scope = page.getByRole('main').getByRole('region', { name: 'Invoice cents' });
     await scope.getByRole('button', { name: 'Round invoice' }).waitFor();
+    await page.evaluate(() => {
+      const thread = standIn.changeThread('cents', { status: 'executing' });
+      const boundScope = { projectId: 'ledger-api', scopeBucketId: 'scope-4' };
+      standIn.world.threads.push({ ...thread, id: 'task', projectId: 'assistant', boundScope });
+      standIn.changeThread('task', {});
+    });
     await scope.getByRole('button', { name: 'More for Invoice cents' }).click();
     await page.getByRole('menuitem', { name: 'Delete…' }).click();
     await page.getByRole('dialog').getByText('2 files are not committed and will be lost').waitFor();
     await page.getByRole('dialog').getByText('Delete it all the same').click();
-    await page.evaluate(() => standIn.changeThread('cents', { status: 'executing' }));
+    await page.getByRole('dialog').getByText('2 agents are at work there: that is stopped.').waitFor();
     await page.getByRole('dialog').getByRole('button', { name: 'Delete', exact: true }).click();
     await soon(() => scope.count()).toBe(0);
-    expect((await callsOf(page, 'agent:abort')).map(([, threadId]) => threadId)).toEqual(['cents']);
+    expect((await callsOf(page, 'agent:abort')).map(([projectId, threadId]) => `${projectId} ${threadId}`)).toEqual([
+      'ledger-api cents',
+      'assistant task',
+    ]);
     await soon(() => callsOf(page, 'scope:worktree:confirmDeleteScope')).toEqual([
       [{ projectId: 'ledger-api', scopeBucketId: 'scope-4' }, 'token', false],
     ]);

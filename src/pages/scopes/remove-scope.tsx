@@ -34,16 +34,15 @@ export function RemoveScope({
   );
   const { found, unsaved = [] } = looked?.value ?? {};
   const holdsWork = found ? found.dirtyFiles.length + (action === 'detach' ? found.unpushedCommits : 0) > 0 : false;
-  /** An agent would go on in a folder that is gone, and lose all that it writes there. Who has begun since the user was asked is asked about first. */
+  /** An agent would go on in a folder that is gone, and lose all that it writes there. The question named these, and no others. */
   const stopAgents = () =>
     Promise.all(
       [...threads.all.get().values()]
-        .filter((thread) => thread.projectId === projectId && thread.scopeBucketId === scopeBucketId)
         .filter(({ id }) => found?.work.some((work) => isTurn(work) && work.threadId === id))
         .filter((thread) => isUnderWay(threads.shown(thread).status) && !isRemoteVantleId(thread.settings?.vantleId))
-        .map(({ id }) => {
-          outbox.stop(id);
-          return api.invoke('agent:abort', projectId, id, Date.now());
+        .map((thread) => {
+          outbox.stop(thread.id);
+          return api.invoke('agent:abort', thread.projectId, thread.id, Date.now());
         }),
     );
   const remove = async () => {
