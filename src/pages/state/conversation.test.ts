@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -6,16 +6,17 @@ import { Conversation } from './conversation.ts';
 import { Store } from './store.ts';
 import type { Threads } from './threads.ts';
 
+beforeEach(() => void vi.stubGlobal('cancelAnimationFrame', () => {}));
 afterEach(() => vi.unstubAllGlobals());
 
+const message = (id: string, role: AgentMessage['role'], createdAt: number): AgentMessage => ({
+  id,
+  role,
+  createdAt,
+  parts: [{ type: 'text', id: `${id}-text`, messageID: id, text: id }],
+});
+
 test('what an agent said to a message that is sent again does not come back with the turn that begins', async () => {
-  vi.stubGlobal('cancelAnimationFrame', () => {});
-  const message = (id: string, role: AgentMessage['role'], createdAt: number): AgentMessage => ({
-    id,
-    role,
-    createdAt,
-    parts: [{ type: 'text', id: `${id}-text`, messageID: id, text: id }],
-  });
   const thread = { id: 't', projectId: 'p', status: 'completed' } as Thread;
   const all = new Store(new Map([[thread.id, thread]]));
   const messages = [message('asked', 'user', 1), message('answer', 'assistant', 2)];
@@ -45,5 +46,41 @@ test('what an agent said to a message that is sent again does not come back with
   taken.resolve();
   await sent;
   expect(shown()).toEqual(['again']);
+  close();
+});
+
+test('an answer that comes late brings nothing back that is gone', async () => {
+  const thread = { id: 't', projectId: 'p', status: 'completed' } as Thread;
+  const all = new Store(new Map([[thread.id, thread]]));
+  const status = Promise.withResolvers<null>();
+  const pages: PromiseWithResolvers<object>[] = [];
+  let change = (_projectId: string, _threadId: string): void => {};
+  const api = {
+    on(channel: string, listener: typeof change) {
+      if (channel === 'thread:messagesChanged') change = listener;
+      return () => {};
+    },
+    async invoke(channel: string) {
+      if (channel !== 'thread:loadMessages') return status.promise;
+      const page = Promise.withResolvers<object>();
+      pages.push(page);
+      return page.promise;
+    },
+  };
+  const threads = { all, get: (id: string) => all.get().get(id) } as unknown as Threads;
+  const conversation = new Conversation(api as unknown as PageApi, threads, thread.id);
+  const close = conversation.open();
+  change('p', 't');
+  change('p', 't');
+  const asked = message('asked', 'user', 1);
+  const answer = (index: number, last: string) =>
+    pages[index]?.resolve({ messages: [asked, message(last, 'assistant', 2)], hasOlder: false });
+  answer(0, 'broke off');
+  answer(2, 'answer');
+  await new Promise(setImmediate);
+  answer(1, 'broke off');
+  status.resolve(null);
+  await vi.waitFor(() => expect(conversation.load.get().state).toBe('ready'));
+  expect(conversation.shown.get().messages.map(({ id }) => id)).toEqual(['asked', 'answer']);
   close();
 });

@@ -87,6 +87,9 @@ export class Conversation {
   #unclaimed: SessionEvent[] = [];
   /** What has come while the turn so far is being read. */
   #early: PartDeltaEvent[] | undefined;
+  /** How often the newest messages were asked for, and which of these questions has the newest answer that was taken. */
+  #asked = 0;
+  #answered = 0;
   readonly #sending = new Set<string>();
   /** The message that one on its way takes the place of. It stays until the other is taken, with all that followed it. */
   #replaced: string | undefined;
@@ -125,6 +128,7 @@ export class Conversation {
   async read(): Promise<void> {
     const thread = this.#thread();
     if (!thread) return;
+    const asked = (this.#asked += 1);
     try {
       const [page, status, takeStream] = await Promise.all([
         this.#api.invoke('thread:loadMessages', thread.projectId, thread.id, undefined, PAGE),
@@ -133,7 +137,7 @@ export class Conversation {
       ]);
       this.status.set(isStatus(status) ? status : null);
       this.heardAt = Math.max(this.heardAt, this.status.get()?.heardAt ?? 0);
-      this.#stored = messagesOf(page.messages);
+      if (this.#isNews(asked)) this.#stored = messagesOf(page.messages);
       takeStream?.();
       this.#take(this.#stored, page.hasOlder, false);
     } catch (error) {
@@ -332,11 +336,12 @@ export class Conversation {
   async #readNewest(): Promise<void> {
     const thread = this.#thread();
     if (!thread || this.#hasNewer) return;
+    const asked = (this.#asked += 1);
     const taken = [...this.#live.values()].filter(({ id, role }) => role === 'user' && !this.#sending.has(id));
     const page = await this.#api
       .invoke('thread:loadMessages', thread.projectId, thread.id, undefined, PAGE)
       .catch(() => null);
-    if (!page || this.#hasNewer) return;
+    if (!page || this.#hasNewer || !this.#isNews(asked)) return;
     const messages = messagesOf(page.messages);
     this.#stored = withNewestPage(this.#stored, messages, page.hasOlder);
     // What the thread had taken is in the store now, or gone from there.
@@ -348,6 +353,13 @@ export class Conversation {
       this.#live = new Map([...this.#live].filter(([id]) => this.#sending.has(id) || !(isWhole || kept.has(id))));
     }
     this.#show();
+  }
+
+  /** An answer that was overtaken on its way may hold what is gone by now. */
+  #isNews(asked: number): boolean {
+    if (asked < this.#answered) return false;
+    this.#answered = asked;
+    return true;
   }
 
   /**
