@@ -281,9 +281,9 @@ class Work {
     await this.pause(300 + chance(`${this.#word} thinks`) * 3_000);
     const { journal } = computer;
     const outage = Date.now() < journal.outage.until ? OUTAGES[journal.outage.way] : undefined;
-    // A report of a worker or a pawn is news, as a person's words are.
+    // A report of a worker or a pawn is news, as a person's words are, and those of a lead that sends its worker back to the task.
     const { prompt, sessionId } = turn;
-    if (/ reported the task “/.test(prompt.text) || (isReport(prompt.text) && !isReminder(prompt)))
+    if (/^Continue the task “| reported the task “/.test(prompt.text) || (isReport(prompt.text) && !isReminder(prompt)))
       journal.noteWorth(sessionId);
     const isLimit = outage ? outage.isLimit : this.#habit === 'reaches a usage limit' && !isReminder(turn.prompt);
     if (!outage?.isFree && !isLimit) journal.notePaid(turn.sessionId);

@@ -194,9 +194,11 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
     const known = new Set(messages.map(({ id }) => id));
     const { isAnswerLost } = computer.journal;
     const own = conversation.shown.get().messages.filter(({ id }) => !isAnswerLost || known.has(id));
-    // The window may have read fewer of a long conversation.
+    // The window may have read fewer of a long conversation, and some of these may wait for the next turn.
+    const load = conversation.load.get();
+    const length = load.state === 'ready' && load.hasOlder ? Math.min(own.length, PAGE) : PAGE;
     const shown = wordsOf(own.slice(-PAGE));
-    const stored = wordsOf(messages.filter(({ unread }) => unread !== 'turn').slice(-PAGE));
+    const stored = wordsOf(messages.filter(({ unread }) => unread !== 'turn').slice(-length));
     if (shown !== stored) yield `shown:\n${shown}\nstored:\n${stored}`;
     const all = wordsOf(messages);
     const answers = hasOlder ? [] : all.matchAll(/^assistant: .*\bAnswer to (word-\d+)/gm);
