@@ -575,6 +575,17 @@ describe('others work in the folder at the same time', () => {
     expect([read('own.txt'), read('both.txt')]).toEqual(['whole', 'B']);
   });
 
+  test('what a turn writes that goes on weeks later is on no other card', async () => {
+    await begin('one', 'prompt');
+    await manager.markActiveInterrupted('p', 'one');
+    database.run(`UPDATE turn_checkpoints SET created_at = 0, data = json_set(data, '$.createdAt', 0)`);
+    const [one, two] = [await begin('one', 'prompt'), await begin('two')];
+    write({ 'one.txt': '1' });
+    const options = { changeSources: new Map([['one.txt', [source('Edit')]]]), precisePaths: new Set(['one.txt']) };
+    expect(changesOf(await end(one, options))).toEqual(['created one.txt']);
+    expect(changesOf(await end(two))).toEqual([]);
+  });
+
   test('a stopped turn takes nothing of the other thread with it', async () => {
     write({ 'one.txt': '1', 'two.txt': '2' });
     await begin('one');

@@ -53,7 +53,7 @@ const FOREIGN_CHECKPOINT_SCAN_LIMIT = 20_000;
 /** A turn of another thread that never ended may still have written this long after it began. */
 const ORPHANED_TURN_GRACE_MS = 1_800_000;
 /** No turn runs longer, so older records need not be read for the time they ended. */
-const LONGEST_TURN_MS = 7 * 86_400_000;
+export const LONGEST_TURN_MS = 7 * 86_400_000;
 const MAX_TRANSCRIPT_ROWS = 240;
 /**
  * The turns that may have gone on at a time or later in one folder. Assistants work in the folders of projects, too, and the same

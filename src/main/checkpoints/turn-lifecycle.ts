@@ -23,10 +23,12 @@ import {
   parseCheckpoint,
 } from '../database/checkpoint-summary.ts';
 import { holdLargeFiles } from './held-files.ts';
-import { completeTurn } from './turn-completion.ts';
+import { completeTurn, LONGEST_TURN_MS } from './turn-completion.ts';
 
 /** How long a stopped attempt can still be continued by sending its prompt again. */
 export const RETRY_CONTINUATION_WINDOW_MS = 86_400_000;
+/** One that began earlier would not be found by those that work beside it until its end. */
+const OLDEST_CONTINUED_MS = LONGEST_TURN_MS - 86_400_000;
 /** Longer than a turn takes to start. */
 const ABANDONED_CHECKPOINT_MIN_AGE_MS = 3_600_000;
 const ABANDONED_CHECKPOINT_SETTLE_LIMIT = 200;
@@ -109,8 +111,11 @@ async function resumableTurn(
   );
   try {
     const record = row ? parseCheckpoint(row.data) : null;
-    const isStopped = record?.status === 'failed' || record?.status === 'interrupted';
-    return isStopped && (record.completedAt ?? 0) >= Date.now() - RETRY_CONTINUATION_WINDOW_MS ? record : null;
+    if (record?.status !== 'failed' && record?.status !== 'interrupted') return null;
+    const { createdAt, completedAt = 0 } = record;
+    const now = Date.now();
+    const isRecent = completedAt >= now - RETRY_CONTINUATION_WINDOW_MS && createdAt >= now - OLDEST_CONTINUED_MS;
+    return isRecent ? record : null;
   } catch {
     return null;
   }
