@@ -15,6 +15,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { logDayName, parseLogFilePath } from './log-paths.ts';
 import { listLogDayFolders, logPathKind, readLogFileTail, removeOldLogs } from '../diagnostics/log-reader.ts';
 import { Logger } from './logger.ts';
+import { addKeyMask, addSecretMask } from './secret-masks.ts';
 
 let root: string;
 let out: string[];
@@ -126,6 +127,15 @@ test('each level reaches its own console and files', async () => {
   expect(lines('debug.log')[0]).toMatch(/^\[\d{4}-\d\d-\d\dT[\d:.]+Z\] \[info\] two$/);
   expect([lines('debug.log').length, lines('error.log').length]).toEqual([2, 1]);
   expect(statSync(join(day(), 'main.jsonl')).mode & 0o777).toBe(0o600);
+});
+
+test('no line holds a secret that the app knows, whatever it looks like', async () => {
+  Logger.initialize(join(root, 'logs'));
+  addSecretMask('thread', 'correct horse');
+  addKeyMask('0123456789abcdef');
+  Logger.error('Refused: 0123456789abcdef', new Error('"correct horse" is wrong'));
+  await Logger.flush();
+  expect(lines('main.jsonl')).toEqual([expect.stringMatching(/Refused: \[REDACTED\].*\[REDACTED\]\W+is wrong/)]);
 });
 
 test('lines refused by a full queue are counted', async () => {

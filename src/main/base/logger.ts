@@ -2,9 +2,9 @@ import { appendFile, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorText } from '../../lib/error-text.ts';
-import { redact } from '../../lib/secrets/redaction.ts';
 import { formatLogArguments } from './log-format.ts';
 import { DEBUG_LOG_FILE, ERROR_LOG_FILE, logDayName, MAIN_LOG_FILE } from './log-paths.ts';
+import { maskFailure } from './secret-masks.ts';
 
 const MAX_PENDING_LINES = 1_024;
 const MAX_PENDING_BYTES = 4 * 1024 * 1024;
@@ -96,7 +96,7 @@ export class Logger {
   }
 
   static redact(text: string): string {
-    return redact(text);
+    return maskFailure(undefined, text);
   }
 
   private static message(args: readonly unknown[]): string {

@@ -25,10 +25,7 @@ export function addSecretMask(threadId: string, secret: string): void {
   // A key of many lines is often printed with something between them.
   const lines = value.split(/\s*\n\s*/).filter((line) => line.length >= MIN_LINE_LENGTH);
   const all = new Set([...(spellings.get(threadId) ?? []), value, JSON.stringify(value).slice(1, -1), ...lines]);
-  spellings.set(
-    threadId,
-    [...all].sort((left, right) => right.length - left.length),
-  );
+  spellings.set(threadId, longestFirst(all));
 }
 
 /** For the key of a provider, with which an agent of any thread may be started. */
@@ -51,19 +48,24 @@ export function hasSecretMasks(threadId: string | undefined): threadId is string
   return threadId !== undefined && spellingsFor(threadId).length > 0;
 }
 
-function spellingsFor(threadId: string): readonly string[] {
+/** Without a thread, the secrets of all. */
+function spellingsFor(threadId: string | undefined): readonly string[] {
+  if (threadId === undefined) return longestFirst(spellings.values().toArray().flat());
   const [own = [], shared = []] = [spellings.get(threadId), spellings.get(ALL_THREADS)];
   if (own.length === 0 || shared.length === 0) return own.length === 0 ? shared : own;
-  return [...own, ...shared].sort((left, right) => right.length - left.length);
+  return longestFirst([...own, ...shared]);
 }
 
-export function maskText(threadId: string, text: string): string {
+const longestFirst = (values: Iterable<string>): string[] =>
+  [...values].sort((left, right) => right.length - left.length);
+
+export function maskText(threadId: string | undefined, text: string): string {
   return spellingsFor(threadId).reduce((masked, value) => masked.replaceAll(value, MARK), text);
 }
 
 /** Providers repeat in their refusals what they were sent, and some of them the whole key. */
 export function maskFailure(threadId: string | undefined, text: string): string {
-  return redact(maskText(threadId ?? ALL_THREADS, text));
+  return redact(maskText(threadId, text));
 }
 
 /** How many of the text's last characters may be the beginning of a secret. */

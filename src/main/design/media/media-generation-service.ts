@@ -11,6 +11,7 @@ import {
 import { mediaProviderTokenRef } from '../../../lib/secrets/secret-refs.ts';
 import type { AppConfig } from '../../../lib/types/app-config.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
+import { addKeyMask } from '../../base/secret-masks.ts';
 import type { SecretsService } from '../../secrets/secrets-service.ts';
 import { ReplicateProvider, type MediaProviderClient } from './replicate-provider.ts';
 
@@ -79,6 +80,7 @@ export class MediaGenerationService {
     const token = await this.#options.vault.resolveOrNull(mediaProviderTokenRef(providerId));
     if (!token)
       throw new Error(`No ${providerLabel} token is stored. The user adds one in Settings, Design, Generation.`);
+    addKeyMask(token);
     const provider = (this.#options.createProvider ?? createProvider)(providerId, token);
     const timeoutMs = MEDIA_GENERATION_TIMEOUT_MS[craft];
     return { ...(await provider.generate({ ref, input, timeoutMs })), providerLabel };

@@ -1,4 +1,5 @@
 import type { UtilityCredential } from '../../../lib/types/utility.ts';
+import { addKeyMasks } from '../../base/secret-masks.ts';
 
 /** The values of a utility's credentials by their variables. An optional one that cannot be read is left out. */
 export async function credentialEnvironment(
@@ -14,5 +15,7 @@ export async function credentialEnvironment(
       if (required) throw error;
     }
   }
+  // Servers repeat in their refusals what they were sent.
+  addKeyMasks(environment);
   return environment;
 }

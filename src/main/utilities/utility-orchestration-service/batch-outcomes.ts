@@ -2,6 +2,7 @@ import { mapConcurrent } from '../../../lib/async/work-queue.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { listOf, textOf } from '../../../lib/wire-readers.ts';
+import { maskText } from '../../base/secret-masks.ts';
 
 export type BatchItemOutcome = { ok: true; result: unknown } | { ok: false; error: string };
 
@@ -22,7 +23,7 @@ export async function settleEach(
     try {
       return { ok: true, result: requireSuccess(await run(item)) };
     } catch (error) {
-      return { ok: false, error: errorText(error) || String(error) };
+      return { ok: false, error: maskText(undefined, errorText(error) || String(error)) };
     }
   });
   return { results };

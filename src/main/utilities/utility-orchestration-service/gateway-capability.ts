@@ -8,6 +8,7 @@ import {
 } from '../../../lib/gateway/gateway-tools.ts';
 import type { GatewayToolDefinition } from '../../../lib/gateway/tool-definition.ts';
 import { assertRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { maskText } from '../../base/secret-masks.ts';
 import { requiredString } from '../gateway-input.ts';
 import { requireSuccess } from './batch-outcomes.ts';
 import { utilityIdOf } from './utility-activation.ts';
@@ -90,7 +91,7 @@ async function settle(call: Call): Promise<UnknownRecord> {
   try {
     return { ...call.target, result: requireSuccess(await call.run()), isError: false };
   } catch (error) {
-    return { ...call.target, isError: true, error: errorText(error) || 'Tool failed' };
+    return { ...call.target, isError: true, error: maskText(undefined, errorText(error)) || 'Tool failed' };
   }
 }
 

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { UnknownRecord } from '../../../lib/validation.ts';
+import { maskText } from '../../base/secret-masks.ts';
 import { appServiceRegistry } from '../../system/app-service-registry.ts';
 import { readJsonBody } from '../gateway-input.ts';
 
@@ -84,7 +85,8 @@ export class GatewayListener {
         .on('data', () => {})
         .removeAllListeners('readable')
         .resume();
-      answer(response, 400, { error: (error instanceof Error && error.message) || 'Utility gateway request failed' });
+      const reason = (error instanceof Error && error.message) || 'Utility gateway request failed';
+      answer(response, 400, { error: maskText(undefined, reason) });
     }
   }
 }

@@ -16,6 +16,7 @@ import { TestRegistry } from '../registry/test-registry.ts';
 import { UTILITY_EVENTS_LOG_FILE } from './gateway-audit.ts';
 import type { UtilityTurnRequest } from './turn-state.ts';
 import { UtilityOrchestrationService } from './utility-orchestration-service.ts';
+import { credentialEnvironment } from '../registry/credential-environment.ts';
 
 /** Notes its process id in the file it is given. With MUTE it never answers; its tool `die` ends it, `fail` fails, and any takes its `wait`. */
 const SERVER = `
@@ -374,6 +375,15 @@ test('a batch is checked whole, then runs in order with its reads side by side',
   expect(answer).toMatchObject({
     content: [{ text: expect.not.stringContaining('AAAA') }, { type: 'image', data: 'AAAA' }],
     structuredContent: { results: [{ isError: false }, {}, { ...stop, isError: true, error: 'Tool failed' }, {}] },
+  });
+
+  await credentialEnvironment(
+    [{ id: 'key', label: 'Key', environmentVariable: 'API_KEY', secretRef: 'key', required: true }],
+    async () => '0123456789abcdef0123',
+  );
+  gateway.setExecutor('agentProcess', () => Promise.reject(new Error('HTTP 401: no such key 0123456789abcdef0123')));
+  expect(await use('tdl:gateway', 'batch', { calls: [list] })).toMatchObject({
+    results: [{ error: 'HTTP 401: no such key [REDACTED]' }],
   });
 });
 
