@@ -170,6 +170,8 @@ describe('files', () => {
     await find.getByRole('textbox', { name: 'Replace with' }).fill('fee');
     await find.getByRole('button', { name: 'Replace all' }).click();
     await soon(() => text.innerText()).toBe('a fee, a fee and feees');
+    await page.keyboard.press('Control+s');
+    await soon(() => page.evaluate(() => standIn.world.texts['README.md'])).toBe('a fee, a fee and feees');
     await text.fill('“It’s $1,” he said');
     await find.getByRole('textbox', { name: 'Find' }).fill(`"it's $1,"`);
     await find.getByRole('textbox', { name: 'Replace with' }).fill('a $1 fee,');

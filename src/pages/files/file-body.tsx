@@ -1,4 +1,4 @@
-import { lazy, Suspense, useDeferredValue, useEffect, useMemo, useState } from 'react';
+import { lazy, Suspense, useDeferredValue, useEffect, useMemo, useState, type KeyboardEvent } from 'react';
 import { addressAt, standaloneFileAddress, toWebAddress, treeFileAddress } from '../../lib/windows/app-file-address.ts';
 import { previewTypeForPath } from '../../lib/previews/preview-types.ts';
 import { Markdown } from '../conversation/markdown/markdown.tsx';
@@ -6,7 +6,9 @@ import { ShownFile } from '../conversation/markdown/picture.tsx';
 import { nameOf } from './path-names.ts';
 import { IdePanel } from '../ide/ide-panel.tsx';
 import { addressedPlace } from '../state/file-place.ts';
+import { chordOf } from '../state/shortcuts.ts';
 import { useSelected } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
 import { WorkingLine } from '../ui/state-line.tsx';
 import { DocumentView } from './document-view.tsx';
 import type { EditedFile, EditedFiles } from './edited-files.ts';
@@ -75,8 +77,15 @@ export const askToAdd = (text: AddedText) => askEditor('add-text', text);
 /** A file's text to read and to change, or what it shows. */
 export function FileBody({ file, ...shown }: Props & { file: EditedFile | undefined }) {
   const { folder, path } = shown;
+  const { platform } = useWorkspace().api.windowInfo;
+  /** Also while somebody reads it, or replaces words all through it. */
+  const saveByKeys = (event: KeyboardEvent<HTMLElement>) => {
+    if (chordOf(event.nativeEvent, platform) !== 'Mod S') return;
+    event.preventDefault();
+    askToSave();
+  };
   return (
-    <div className="file-body">
+    <div className="file-body" onKeyDown={saveByKeys}>
       {file ? <Content {...shown} file={file} /> : <WorkingLine>Reading the file</WorkingLine>}
       {folder && <IdePanel folder={folder} path={file && isShownAsText(file, path) ? path : undefined} />}
     </div>

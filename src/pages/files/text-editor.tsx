@@ -3,7 +3,6 @@ import { LanguageDescription } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
 import { getChunks, unifiedMergeView } from '@codemirror/merge';
 import { Compartment, EditorState, Text, Transaction } from '@codemirror/state';
-import { keymap } from '@codemirror/view';
 import { basicSetup, EditorView } from 'codemirror';
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { EditorConnection } from '../ide/editor-connection.ts';
@@ -157,9 +156,6 @@ function chunkButton(choice: 'accept' | 'reject', act: (event: MouseEvent) => vo
   return button;
 }
 
-/** Asks whatever editor holds the state now to save: a state outlives its editor. */
-const save = (view: EditorView): boolean => view.contentDOM.dispatchEvent(new CustomEvent('save-file'));
-
 /** Writes it at the end, on lines of its own, with the words selected that are to be replaced. */
 function add(view: EditorView, { text, words }: AddedText): void {
   const { length } = view.state.doc;
@@ -197,7 +193,6 @@ function stateOf(content: string): EditorState {
       lineEnds.of(EditorState.lineSeparator.of(lineEndOf(content))),
       // Whatever ended the lines where they were copied.
       EditorView.clipboardInputFilter.of((text, { lineBreak }) => text.replace(/\r?\n/g, lineBreak)),
-      keymap.of([{ key: 'Mod-s', run: save, preventDefault: true }]),
       findBar,
       basicSetup,
       EditorView.lineWrapping,
