@@ -1,4 +1,5 @@
 import type { ScreenshotCapture, ShortcutRegistration } from '../../lib/types/screenshot.ts';
+import type { Thread } from '../../lib/types/thread.ts';
 import { draftFile, scopeOf } from '../composer/attachments.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { keysOf } from '../state/shortcuts.ts';
@@ -24,11 +25,11 @@ export class Screenshots {
     const { api, notices, open, settings } = workspace;
     api.on('screenshot:captured', (capture) => {
       this.#waiting.push(capture);
-      const thread = workspace.currentThread();
+      const thread = this.#addressee();
       if (!thread)
         notices.add({
           kind: 'info',
-          message: 'The picture joins your message in the conversation that you open next.',
+          message: 'The picture joins your message in the next conversation that you open and can write to.',
         });
       else if (workspace.navigation.place.get().sheet)
         notices.add({ kind: 'info', message: `The picture has joined your message in “${thread.title}”.` });
@@ -59,12 +60,19 @@ export class Screenshots {
     notices.add({ kind: 'error', message: title ?? reason, ...(title && { details: reason }) });
   }
 
+  /** Nobody can send what stands in a composer that another thread has locked. */
+  #addressee(): Thread | undefined {
+    const thread = this.#workspace.currentThread();
+    return thread?.userInputLocked ? undefined : thread;
+  }
+
   async #attach(): Promise<void> {
     const { api, drafts, notices } = this.#workspace;
-    const thread = this.#workspace.currentThread();
+    const thread = this.#addressee();
     if (!thread) return;
-    for (const { path } of this.#waiting.splice(0)) {
-      const kept = await notices.attempt(() => api.invoke('screenshot:retain', scopeOf(thread), path));
+    for (const capture of this.#waiting.splice(0)) {
+      const kept = await notices.attempt(() => api.invoke('screenshot:retain', scopeOf(thread), capture.path));
+      if (kept === undefined) this.#waiting.push(capture);
       if (!kept) continue;
       const draft = drafts.of(thread).get();
       drafts.change(thread, { ...draft, files: [...draft.files, draftFile(kept)] });
