@@ -57,7 +57,7 @@ test.skipIf(!TestDesktop.isAvailable())(
     await page.getByRole('tab', { name: 'Display' }).click();
     const picture = page.getByRole('application', { name: /PHONE2/ });
     await expect.poll(() => phone.picturesSent, PATIENCE).toBeGreaterThan(30);
-    await see(page, 'This thread’s agent works on it.');
+    await see(page, 'Shown by this thread’s agent.');
     await expect.poll(async () => (await sharp(await picture.screenshot()).stats()).entropy).toBeGreaterThan(2);
     await tapAt(picture, 0.25, 0.75);
     await expect.poll(() => phone.touches.length).toBe(2);

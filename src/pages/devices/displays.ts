@@ -5,7 +5,7 @@ import type { Workspace } from '../state/workspace.ts';
 
 export interface ShownTarget {
   source: DisplaySource;
-  /** The thread's agent works on it, and asked for it to be shown. */
+  /** The thread's agent asked for it to be shown. */
   byAgent: boolean;
 }
 

@@ -104,7 +104,7 @@ export function MirroredTarget({ target: { source, byAgent }, threadId, onClose 
 function words(byAgent: boolean, takesInput: boolean, state: DisplayCaptureState | null): string {
   if (state?.hint) return state.hint;
   if (state?.inputProblem) return state.inputProblem;
-  const who = byAgent ? 'This thread’s agent works on it.' : 'You watch.';
+  const who = byAgent ? 'Shown by this thread’s agent.' : 'You watch.';
   return takesInput ? `${who} Click, drag and type in the picture to step in.` : who;
 }
 
