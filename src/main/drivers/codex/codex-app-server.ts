@@ -2,6 +2,7 @@ import type { JsonRpcId, JsonRpcPeer } from '../../../lib/formats/json-rpc-peer.
 import type { AgentQuestion, CompactionPart } from '../../../lib/types/agent-message.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
+import type { CodexProviderOverlay } from './codex-driver-catalog.ts';
 import type { CodexUsage } from './codex-usage.ts';
 import type { HarnessProcess } from '../harness-process.ts';
 
@@ -10,7 +11,7 @@ export interface AppServerHost {
   readonly child: HarnessProcess;
   readonly peer: JsonRpcPeer;
   /** The custom providers it was started with. */
-  readonly providers: string;
+  readonly providers: CodexProviderOverlay;
   /** The end of what it complained about. */
   stderrBuffer: string;
   /** It was stopped or has failed, and is never used again. */

@@ -98,7 +98,7 @@ export class CodexDriverRuntime {
     const host: AppServerHost = {
       child,
       peer,
-      providers: JSON.stringify(overlay),
+      providers: overlay,
       stderrBuffer: '',
       stopped: false,
       startingTurns: 0,

@@ -1,3 +1,5 @@
+import { isDeepStrictEqual } from 'node:util';
+import { retry } from '../../../lib/async/timing.ts';
 import { formatHistoryRecap } from '../../../lib/conversation/history-recap.ts';
 import type { TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
@@ -23,6 +25,7 @@ import { resolveRuntimePlaceholders } from '../utility-runtimes.ts';
 import { prependHistoryRecap, resolveFastModelId } from '../prompt-text.ts';
 import type { ActiveAppServerTurn, AppServerHost, LoadedThread } from './codex-app-server.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
+import type { CodexProviderOverlay } from './codex-driver-catalog.ts';
 import type { CodexDriver } from './codex-driver.ts';
 import { transferPath } from './codex-driver-sessions.ts';
 import { projectInstructions, projectTrust, readAtLoading } from './codex-project-trust.ts';
@@ -46,6 +49,12 @@ const READ_ONLY_POLICY = {
     mcp_elicitations: true,
   },
 };
+
+/** What a server was told of a provider: its address, and the variables with its key and headers. */
+function settingsOf(providerId: string, { args, env }: CodexProviderOverlay): unknown {
+  const own = args.filter((arg) => arg.startsWith(`model_providers.${providerId}.`));
+  return [own, Object.entries(env).filter(([name]) => own.some((arg) => arg.includes(`"${name}"`)))];
+}
 
 /** Starts a session's turn on the app server of its project. */
 export class CodexTurnStarter {
@@ -120,11 +129,20 @@ export class CodexTurnStarter {
     const { runtime, catalog } = this.#driver.units;
     const custom = customProviderId(settings);
     if (custom !== undefined) {
-      await requireAddedProvider(this.#driver, this.#driver.baseUrlProviders, custom);
-      const providers = JSON.stringify(await catalog.customProviderOverlay());
+      const { name } = await requireAddedProvider(this.#driver, this.#driver.baseUrlProviders, custom);
+      const wanted = settingsOf(custom, await catalog.customProviderOverlay());
       const host = await runtime.ensureAppServerHost(projectPath);
-      const isOutdated = host.providers !== providers && runtime.stopResidentHostForPathIfIdle(projectPath);
-      return isOutdated ? runtime.ensureAppServerHost(projectPath) : host;
+      if (isDeepStrictEqual(settingsOf(custom, host.providers), wanted)) return host;
+      const renewed = async () => {
+        // Another turn may have replaced it meanwhile.
+        if (host.stopped || runtime.stopResidentHostForPathIfIdle(projectPath)) return;
+        throw new Error(
+          `Codex is at work in this project and doesn’t know the present settings of ${name} yet. Send this again once its other turns there have ended.`,
+        );
+      };
+      // It may only have been asked something.
+      await retry(renewed, { delaysMs: [100, 400, 1_500] });
+      return runtime.ensureAppServerHost(projectPath);
     }
     let host = await runtime.ensureAppServerHost(projectPath);
     if (host.signInRefused && runtime.stopResidentHostForPathIfIdle(projectPath))
