@@ -498,6 +498,11 @@ describe('others work in the folder at the same time', () => {
     // The first thread has proven its claim by now.
     expect(changesOf(second)).toEqual(['modified two.txt']);
     expect(await manager.listSummaries('p', 'two')).toMatchObject([{ unattributedChanges: 4 }]);
+    // What was left to nobody stays told when a turn goes on after its end.
+    const leftOut = second.contested;
+    expect(leftOut?.map(({ path }) => path)).toContain('unclear.txt');
+    await manager.reopenTurn('p', 'two', 60_000);
+    expect((await end(two, options('two.txt', 'one.txt'))).contested).toEqual(leftOut);
     await rollBack('two', second.id);
     expect([read('one.txt'), read('two.txt'), read('both.txt'), read('user.txt')]).toEqual(['ONE', '2', 'B', 'U']);
   });

@@ -157,6 +157,9 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     else if ((attribution.contested || leftToNobody.has(path)) && !evidence.excluded.has(path) && !isTheirs(path))
       contested.push({ path, kind: change.kind, reason: 'contested' });
   }
+  // Its first end has left these to nobody. It may go on after that for another file alone.
+  const decided = new Set([...credited, ...contested].map(({ path }) => path));
+  contested.push(...(running.contested ?? []).filter(({ path }) => !decided.has(path) && !isTheirs(path)));
   const kept = withMovedByOthers(difference, credited, after, (change) => evidence.names(change));
   const unattributed = difference.length - kept.length;
   if (attribution.contested) kept.push(...(await provenChanges(store, before, difference, evidence, request)));
