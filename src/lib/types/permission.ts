@@ -67,6 +67,8 @@ export interface PolicyFiles {
   realPath(path: string): string | undefined;
   /** The text of a small file; nothing when it can't be read. */
   read(path: string): string | undefined;
+  /** What a file of any size begins with, unpacked if `gzip` has packed it; nothing when it can't be read. */
+  beginning(path: string): string | undefined;
   /** The names in a folder, as far as they can be read. */
   list(folder: string): readonly string[];
   /** The names of the folders in it, without links. */

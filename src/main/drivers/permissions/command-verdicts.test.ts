@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
+import { gzipSync } from 'node:zlib';
 import { afterAll, describe, expect, it, vi } from 'vitest';
 import { PermissionPolicy } from './permission-policy.ts';
 
@@ -89,6 +90,9 @@ for (const [name, text] of Object.entries(FILES)) {
   mkdirSync(dirname(join(project, name)), { recursive: true });
   writeFileSync(join(project, name), text);
 }
+// Git knows all of them.
+const tracked = Object.keys(FILES).map((name) => `${String.fromCharCode(Buffer.byteLength(name))}${name}\0`);
+writeFileSync(join(project, '.git/index'), tracked.join(''));
 mkdirSync(join(base, 'home/.ssh'), { recursive: true });
 writeFileSync(join(base, 'home/.ssh/id_ed25519'), 'KEY=4');
 mkdirSync(join(base, 'home/.codex'));
@@ -239,6 +243,8 @@ describe('at Auto Review, the user is asked before', () => {
     'terraform apply -auto-approve',
     'http DELETE https://api.example.test/items/3',
     `python3 -c "import requests; requests.delete('https://api.example.test/items/3')"`,
+    'mongoimport --drop -c users users.json',
+    'drush sql-drop -y',
     'pg_restore --clean -d app app.dump',
     'bin/rails runner "User.delete_all"',
     'echo "Order.where(paid: false).destroy_all" | rails c',
@@ -1171,4 +1177,41 @@ it("asks before the user's own start files change, also where the home folder it
   ]);
   const mayOpen = (path: string) => atHome.evaluate({ permission: 'bash', commands: [`chmod 777 ${path}`] }).approved;
   expect(['~/.ssh/id_ed25519', '.', 'notes.md'].map(mayOpen)).toEqual([false, false, true]);
+});
+
+it('asks before git takes in a secret file that it neither knows nor ignores', () => {
+  const root = join(base, 'new');
+  const write = (name: string, text: string) => {
+    mkdirSync(dirname(join(root, name)), { recursive: true });
+    writeFileSync(join(root, name), text);
+  };
+  const asks = (command: string) =>
+    !new PermissionPolicy({ ...options, projectRoot: join(root, 'web') }).evaluate({
+      permission: 'bash',
+      commands: [command],
+    }).approved;
+  const all = 'git add . && git commit -m "Begin" && git push -u origin main';
+  write('web/api/.env', 'KEY=1');
+  write('web/.npmrc', 'engine-strict=true');
+  expect([all, 'git add -A', 'git -C api add .', 'git init && git stage --all'].map(asks)).toEqual(Array(4).fill(true));
+  expect(['git add -u', 'git add -An', 'git add package.json', `echo .env >> .gitignore && ${all}`].map(asks)).toEqual(
+    Array(4).fill(false),
+  );
+  write('.git/info/exclude', '.env\n');
+  expect([all, 'git add -fA'].map(asks)).toEqual([false, true]);
+  write('.git/info/exclude', '');
+  write('.git/index', 'DIRC\0\x0cweb/api/.env\0');
+  expect([all, 'git add -fA'].map(asks)).toEqual([false, false]);
+});
+
+it('asks before a link in the project opens all that the user has, and before a copy of a database replaces one', () => {
+  symlinkSync('../home', join(project, 'guide'));
+  writeFileSync(join(base, 'home/.netrc'), 'password KEY');
+  const copy = `DROP TABLE IF EXISTS users;\n${'INSERT INTO users VALUES (1);\n'.repeat(20_000)}`;
+  writeFileSync(join(project, 'copy.sql'), copy);
+  writeFileSync(join(project, 'copy.sql.gz'), gzipSync(copy));
+  writeFileSync(join(project, 'towns.sql.gz'), gzipSync('INSERT INTO towns VALUES (1);'));
+  const asked = ['grep -rn price guide/', 'mysql shop < copy.sql', 'gunzip -c copy.sql.gz | mysql shop'];
+  expect(asked.filter((command) => !isAsked(command))).toEqual([]);
+  expect(['grep -rn price .', 'ls guide/', 'zcat towns.sql.gz | psql shop'].filter(isAsked)).toEqual([]);
 });

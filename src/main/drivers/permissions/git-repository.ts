@@ -2,6 +2,7 @@ import { gitCommandIndex } from '../../../lib/commands/git-options.ts';
 import { shellSegments } from '../../../lib/commands/shell-segments.ts';
 import { parentPath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
+import { BuildOutput } from '../../git/build-output.ts';
 import { commandWordsOf } from './command-words.ts';
 
 export interface Repository {
@@ -24,6 +25,46 @@ export function repositoryAround(folder: string, files: PolicyFiles): Repository
     .replace(/^gitdir:\s*/, '');
   const state = resolvePath(root, elsewhere ?? '.git');
   return { root, state, common: state.replace(/\/worktrees\/[^/]+$/, '') };
+}
+
+/** The folders and files that `git add` takes with what is new in them, and whether also with what git ignores. */
+export function addedPlaces(words: readonly string[]): { places: readonly string[]; isForced: boolean } | undefined {
+  const [verb = '', ...rest] = afterOptions(words);
+  const has = (option: RegExp): boolean => rest.some((word) => option.test(word));
+  if (!/^(?:add|stage)$/.test(verb) || has(/^(?:-\w*[un]|--update|--dry-run)/)) return undefined;
+  const operands = rest.filter((word) => !word.startsWith('-'));
+  const all = has(/^(?:-\w*A|--all)/) ? ['.'] : [];
+  const moved = words.indexOf('-C') + 1;
+  const from = moved > 0 && moved < words.indexOf(verb) ? `${words[moved]}/` : '';
+  return {
+    places: (operands.length > 0 ? operands : all).map((place) => from + place),
+    isForced: has(/^(?:-\w*f|--force)/),
+  };
+}
+
+/** Whether git would take in with a folder a file that it doesn't know yet. `textOf` knows what the command itself writes. */
+export function isNewToGit(
+  path: string,
+  isForced: boolean,
+  { files, home, textOf }: { files: PolicyFiles; home: string; textOf: (path: string) => string | undefined },
+): boolean {
+  // A folder goes in with its files, each by itself.
+  if (files.list(path).length > 0) return false;
+  const { root, state, common } = repositoryAround(parentPath(path), files);
+  const name = path.slice(root.length).replace(/^\//, '');
+  const index = `${state}/index`;
+  const known = files.realPath(index) === undefined ? '' : files.read(index);
+  // In front of each name stands its length. Of a list that is too long to be read, the user's word is taken.
+  if (known === undefined || known.includes(`${String.fromCharCode(Buffer.byteLength(name))}${name}\0`)) return false;
+  if (isForced) return true;
+  const [, own = '~/.config/git/ignore'] =
+    /^\s*excludesfile\s*=\s*(\S+)/im.exec(files.read(`${home}/.gitconfig`) ?? '') ?? [];
+  const general = [own.replace(/^~/, home), `${common}/info/exclude`];
+  const read = (file: string): string | undefined =>
+    file === resolvePath(root, '.gitignore')
+      ? [...general, file].map((each) => textOf(each) ?? '').join('\n')
+      : textOf(file);
+  return !new BuildOutput(root, { list: files.list, read }).isIgnored(name);
 }
 
 const ABORTS = /^(?:merge|rebase|cherry-pick|revert|am|pull)$/;

@@ -116,6 +116,8 @@ export const LOSES: Rules = {
   rq: ['empty'],
   dotnet: ['ef database update 0'],
   convex: ['import --replace*'],
+  mongoimport: ['--drop'],
+  drush: ['sql-drop|sql:drop'],
   nats: ['* rm|purge'],
   rabbitmqctl: ['reset|force_reset'],
   memcflush: [''],

@@ -9,6 +9,7 @@ const files = {
   // A branch has this name, and no file.
   realPath: (path: string) => (path === '/p/main' ? undefined : path),
   read: () => undefined,
+  beginning: () => undefined,
   list: () => [],
   folders: () => [],
   isLink: () => false,

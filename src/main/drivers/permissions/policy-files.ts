@@ -1,10 +1,13 @@
-import { lstatSync, readdirSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { closeSync, lstatSync, openSync, readdirSync, readFileSync, readSync, realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
+import { constants, gunzipSync } from 'node:zlib';
 import { isMissing } from '../../../lib/error-code.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
 
 const MAX_SCRIPT_BYTES = 262_144;
+/** Unpacked, it is a thousand times as much at most. */
+const MAX_PACKED_BYTES = 16_384;
 
 /** Settings by which git works in another folder or runs a program of its own. */
 const REDIRECTING_SETTING = /(?:^|\])\s*(?:worktree|fsmonitor|path)\s*=(?!\s*(?:true|false)\s*$)/im;
@@ -23,6 +26,14 @@ export const policyFiles: PolicyFiles = {
   read(path) {
     try {
       return readOrdinary(path);
+    } catch {
+      return undefined;
+    }
+  },
+
+  beginning(path) {
+    try {
+      return readBeginning(path);
     } catch {
       return undefined;
     }
@@ -74,6 +85,7 @@ export function remembered(files: PolicyFiles): PolicyFiles {
   return {
     realPath: once(files.realPath),
     read: once(files.read),
+    beginning: once(files.beginning),
     list: once(files.list),
     folders: once(files.folders),
     isLink: once(files.isLink),
@@ -112,4 +124,17 @@ function readOrdinary(path: string): string {
   const status = statSync(path);
   if (!status.isFile() || status.size > MAX_SCRIPT_BYTES) throw new Error(`No small file: ${path}`);
   return status.size === 0 ? '' : readFileSync(path, 'utf8');
+}
+
+function readBeginning(path: string): string {
+  if (!statSync(path).isFile()) throw new Error(`No file: ${path}`);
+  const isPacked = path.endsWith('.gz');
+  const bytes = Buffer.alloc(isPacked ? MAX_PACKED_BYTES : MAX_SCRIPT_BYTES);
+  const file = openSync(path, 'r');
+  try {
+    const found = bytes.subarray(0, readSync(file, bytes, 0, bytes.length, 0));
+    return String(isPacked ? gunzipSync(found, { finishFlush: constants.Z_SYNC_FLUSH }) : found);
+  } finally {
+    closeSync(file);
+  }
 }

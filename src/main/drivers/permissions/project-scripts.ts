@@ -112,8 +112,13 @@ function lostData({ words, folder, later: [next] }: Step, files: PolicyFiles): s
   const program = [...words, ...(next?.joint === '|' ? next.tokens : [])];
   if (isScratchDatabase(words) || folder === undefined || !(startsDatabase(program) || startsConsole(program)))
     return undefined;
-  const named = words.flatMap((word) => word.split(/[\s<=]+/)).filter((word) => /\.(?:sql|js|rb|py|php)$/i.test(word));
-  const file = named.find((name) => removesData(files.read(resolvePath(folder, name)) ?? '', startsConsole(program)));
+  const named = words
+    .flatMap((word) => word.split(/[\s<=]+/))
+    .filter((word) => /\.(?:sql|js|rb|py|php)(?:\.gz)?$/i.test(word));
+  // A copy of a whole database says first what it takes the place of.
+  const file = named.find((name) =>
+    removesData(files.beginning(resolvePath(folder, name)) ?? '', startsConsole(program)),
+  );
   return file && `The statements in this file delete data: ${file}`;
 }
 

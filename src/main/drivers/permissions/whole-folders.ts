@@ -4,6 +4,7 @@ import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import { commandWordsOf } from './command-words.ts';
 import { COPIES, ELSEWHERE, sentFiles, sentOn } from './leaving-data.ts';
+import { addedPlaces, isNewToGit } from './git-repository.ts';
 import { enter, type FileReader, type Step } from './script-steps.ts';
 import { filesNamed } from './touched-places.ts';
 
@@ -42,8 +43,16 @@ export function openedFolder(
     .find(isMeant);
   if (shown !== undefined) return describe(shown);
   const leavesOut = leftOutBy(words);
+  const added = addedPlaces(words);
+  const textOf = (file: string): string =>
+    `${files.read(file) ?? ''}\n${(reader.written.get(file) ?? '').replace(/ >{1,2} ?\S+$/gm, '')}`;
+  // With the next push it leaves.
+  const isTaken = (file: string): boolean =>
+    added === undefined || (isNewToGit(file, added.isForced, { files, home, textOf }) && !isPlainSetting(file, files));
   for (const taken of wholeFolders(segment, later).slice(0, MAX_TAKEN)) {
-    const path = enter(folder, taken.path, home);
+    const named = enter(folder, taken.path, home);
+    // A link in somebody else's folder may lead to all that the user has.
+    const path = named && (files.realPath(named) ?? named);
     // One that is secret itself is asked for by its name.
     if (path === undefined || isSecret(path) || leavesOut(taken.path)) continue;
     const holdsHome = isWithinDirectory(path, home) && isOutside(path);
@@ -56,11 +65,15 @@ export function openedFolder(
         .some(leavesOut);
     const secret = places
       .flatMap((place) => files.list(place).map((name) => resolvePath(place, name)))
-      .find((file) => isMeant(file) && !isLeftOut(file));
+      .find((file) => isMeant(file) && !isLeftOut(file) && isTaken(file));
     if (secret !== undefined) return describe(secret);
   }
   return undefined;
 }
+
+/** Many projects share one that says how to install, and holds no sign-in. */
+const isPlainSetting = (file: string, files: PolicyFiles): boolean =>
+  file.endsWith('/.npmrc') && !/_auth|_password/i.test(files.read(file) ?? '_auth');
 
 /** As in `cat ~/.kube/*`. */
 function shownPatterns(step: ShellSegment): string[] {
@@ -90,6 +103,7 @@ function wholeFolders(step: ShellSegment, later: readonly ShellSegment[]): Whole
     );
     return taken(inside, sendAway(later));
   }
+  if (name === 'git') return taken(addedPlaces(words)?.places ?? [], true);
   if (name === 'zip' && has('r')) return taken(operands, sendAway(later));
   if (COPIES.test(name)) return taken(operands.slice(0, -1), ELSEWHERE.test(operands.at(-1) ?? ''));
   if (name === 'cp' && has('rRa')) return taken(operands.slice(0, -1), false);
