@@ -388,10 +388,13 @@ test('a conversation changes its provider, and another instance of the app goes 
   await first.send(busy, 'Talk');
   await first.next('message.part.delta');
   await expect(first.driver.compactSession(home.project, busy, settings)).rejects.toThrow('still at work');
+  const toMine = { settings: { ...settings, providerId: 'mine', modelId: 'mine/model-x' } };
+  provider.name = 'Ours';
+  model.script({ text: 'Blue again' });
+  expect(await first.ask(session, 'Which colour?', toMine)).toBe('Blue again');
   // The address that the busy server knows is not the user's any more.
   provider.baseURL = `${model.url}/moved`;
-  const toMoved = { settings: { ...settings, providerId: 'mine', modelId: 'mine/model-x' } };
-  await expect(first.send(session, 'Which colour?', toMoved)).rejects.toThrow('present settings');
+  await expect(first.send(session, 'Which colour?', toMine)).rejects.toThrow('present settings');
   expect(await first.driver.releaseIdleSessionForTransfer(home.project, session)).toEqual({
     owner: true,
     released: true,

@@ -50,9 +50,10 @@ const READ_ONLY_POLICY = {
   },
 };
 
-/** What a server was told of a provider: its address, and the variables with its key and headers. */
+/** What a server was told of a provider: its address, and the variables with its key and headers. Its name changes nothing. */
 function settingsOf(providerId: string, { args, env }: CodexProviderOverlay): unknown {
-  const own = args.filter((arg) => arg.startsWith(`model_providers.${providerId}.`));
+  const prefix = `model_providers.${providerId}.`;
+  const own = args.filter((arg) => arg.startsWith(prefix) && !arg.startsWith(`${prefix}name=`));
   return [own, Object.entries(env).filter(([name]) => own.some((arg) => arg.includes(`"${name}"`)))];
 }
 
