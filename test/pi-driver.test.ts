@@ -524,8 +524,13 @@ describe('a turn that takes several runs', () => {
     await agent.ask(session, 'My colour is blue');
     const plan = { plan: 'Paint the house', planPath: 'plan.md', progress: null, progressPath: null };
     await agent.driver.publishCompactionContext(home.project, session, plan);
-    model.sideAnswer = () => ({ status: 503, error: 'The model is overloaded' });
-    await expect(agent.driver.compactSession(home.project, session, PI_MODEL)).rejects.toThrow('overloaded');
+    for (const [status, error] of [
+      [503, 'The model is overloaded'],
+      [401, 'Invalid API key'],
+    ] as const) {
+      model.sideAnswer = () => ({ status, error });
+      await expect(agent.driver.compactSession(home.project, session, PI_MODEL)).rejects.toThrow(error);
+    }
     model.sideAnswer = () => failure('No');
     await agent.driver.compactSession(home.project, session, PI_MODEL);
     expect((await parts()).at(-1)).toMatchObject({ summary: expect.stringMatching(/Paint the house[^]*is blue/) });

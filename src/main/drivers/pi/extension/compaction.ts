@@ -6,12 +6,7 @@ import type {
   SessionEntry,
 } from '@earendil-works/pi-coding-agent';
 import { errorText } from '../../../../lib/error-text.ts';
-import { PI_AGENT_ID } from '../../../../lib/agents.ts';
-import {
-  harnessFailureIssue,
-  isOversizedRequestError,
-  passesByItself,
-} from '../../../../lib/providers/provider-issue.ts';
+import { classifyProviderIssue, isOversizedRequestError } from '../../../../lib/providers/provider-issue.ts';
 import { cutText } from '../../../../lib/text-bounds.ts';
 import { textOf } from '../../../../lib/wire-readers.ts';
 import { COMPACTION_PROGRESS, EMERGENCY_CHECKPOINT, PAGE_CHECKPOINT, PI_COMPACTION_KEY } from '../pi-markers.ts';
@@ -49,9 +44,9 @@ export function piCompactionExtension(pi: ExtensionAPI, kit: Kit, hasRunningWork
       return { compaction: checkpoint(event, PAGE_CHECKPOINT, await summarizePages(event, ctx, kit)) };
     } catch (error) {
       const reason = errorText(error);
-      // A summary can be had once the provider answers again, and until then the conversation stays whole.
-      const isPassing = event.signal.aborted || passesByItself(harnessFailureIssue(reason, PI_AGENT_ID));
-      const summary = isPassing ? undefined : rebuiltSummary(event, kit, reason);
+      // A summary can be had once the provider answers again, or has a key or money. Until then the conversation stays whole.
+      const isCurable = event.signal.aborted || classifyProviderIssue(reason) !== 'unknown';
+      const summary = isCurable ? undefined : rebuiltSummary(event, kit, reason);
       // Without one Pi tries by itself, and says what is wrong.
       return summary ? { compaction: checkpoint(event, EMERGENCY_CHECKPOINT, { summary }) } : undefined;
     }
