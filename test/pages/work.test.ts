@@ -655,9 +655,9 @@ describe('scopes', () => {
     await page.getByRole('dialog').getByText('2 agents are at work there: that is stopped.').waitFor();
     await page.getByRole('dialog').getByRole('button', { name: 'Delete', exact: true }).click();
     await soon(() => scope.count()).toBe(0);
-    expect((await callsOf(page, 'agent:abort')).map(([projectId, threadId]) => `${projectId} ${threadId}`)).toEqual([
-      'ledger-api cents',
-      'assistant task',
+    expect((await callsOf(page, 'agent:abort')).map((args) => args.slice(0, 2))).toEqual([
+      ['ledger-api', 'cents'],
+      ['assistant', 'task'],
     ]);
     await soon(() => callsOf(page, 'scope:worktree:confirmDeleteScope')).toEqual([
       [{ projectId: 'ledger-api', scopeBucketId: 'scope-4' }, 'token', false],
