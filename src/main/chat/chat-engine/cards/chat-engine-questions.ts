@@ -39,6 +39,8 @@ export class ChatEngineQuestions extends EngineUnit {
     const { state, pendingQuestions, handledIdleSessions } = this.host;
     const createdAt = Date.now();
     const turnId = rootRecordOf(this.host, request.sessionId)?.activeTurnId;
+    // A sub-agent that tries again works beside a thread at rest.
+    const rests = handledIdleSessions.has(request.sessionId) || (!turnId && state.childSessions.has(request.sessionId));
     const card: PendingQuestion = {
       request: {
         ...request,
@@ -57,7 +59,7 @@ export class ChatEngineQuestions extends EngineUnit {
       timeoutMs,
       resolving: false,
       turnId,
-      resumeStatus: handledIdleSessions.has(request.sessionId) ? 'completed' : turnId ? 'executing' : 'planning',
+      resumeStatus: rests ? 'completed' : turnId ? 'executing' : 'planning',
     };
     pendingQuestions.set(card.request.requestId, card);
     this.schedulePendingQuestion(card);

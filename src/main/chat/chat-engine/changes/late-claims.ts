@@ -12,6 +12,11 @@ import { sessionAwaitsUserInput } from '../sessions/session-activity.ts';
 /** Later than this a change is no longer the turn's. */
 const LATE_CLAIM_WINDOW_MS = 10 * 60_000;
 
+interface LateClaim {
+  unbounded?: boolean;
+  maxAgeMs?: number;
+}
+
 /** A call may end after its turn was settled. A turn that is about to begin would lose its checkpoint to the earlier one. */
 export function claimLateWrites(host: ChatEngine, record: SessionRecord, part: ToolPart): void {
   const unbounded = UNBOUNDED_MUTATING_TOOLS.has(normalizedToolName(part.tool));
@@ -25,7 +30,7 @@ export function claimLatePaths(
   unbounded = false,
 ): void {
   if (paths.length === 0 || host.units['turns-send-prompt'].isStarting(record.threadId)) return;
-  void reopenSettledTurnForLateClaim(host, record, paths, unbounded);
+  void reopenSettledTurnForLateClaim(host, record, paths, { unbounded });
 }
 
 /** An agent may tell which files it changed after its turn was settled; they still belong on that turn's card. */
@@ -33,10 +38,10 @@ export function reopenSettledTurnForLateClaim(
   host: ChatEngine,
   record: SessionRecord,
   paths: readonly string[],
-  unbounded = false,
+  { unbounded = false, maxAgeMs = LATE_CLAIM_WINDOW_MS }: LateClaim = {},
 ): Promise<void> {
   const chain: Promise<void> = (record.pendingReopen ?? Promise.resolve())
-    .then(() => reopen(host, record, paths, unbounded))
+    .then(() => reopen(host, record, paths, { unbounded, maxAgeMs }))
     // A claim that came meanwhile needs the checkpoint too.
     .then(() => (record.pendingReopen === chain ? closeUnlessTurnGoesOn(host, record) : undefined))
     .catch((error: unknown) => host.log.dev('late-claim turn reopen failed:', error))
@@ -51,11 +56,11 @@ async function reopen(
   host: ChatEngine,
   record: SessionRecord,
   paths: readonly string[],
-  unbounded: boolean,
+  { unbounded, maxAgeMs }: Required<LateClaim>,
 ): Promise<void> {
   if (!record.activeTurnId) {
     const checkpoint = await host.checkpointManager
-      .reopenTurn(record.projectId, record.threadId, LATE_CLAIM_WINDOW_MS, paths)
+      .reopenTurn(record.projectId, record.threadId, maxAgeMs, paths)
       .catch((error: unknown) => {
         host.log.dev('late-claim checkpoint reopen failed:', error);
         return null;

@@ -5,11 +5,12 @@ import { ThreadRepo, type ThreadUnderWay } from '../../../database/repositories/
 import type { ChatEngine } from '../chat-engine.ts';
 import { threadsInTurn } from './session-activity.ts';
 
-/** The turns of all threads, side chats that answer, and answers that the disk had no room for yet. */
+/** The turns of all threads, their sub-agents, side chats that answer, and answers that the disk had no room for yet. */
 export function agentWork(host: ChatEngine): Work[] {
-  const { database, sessionRegistry, sessionStatuses, state } = host;
+  const { database, sessionRegistry, sessionStatuses, state, units } = host;
   if (!database.isOpen()) return [];
-  const inTurn = threadsInTurn(host);
+  // One that was told to try again works on without its thread's turn.
+  const inTurn = threadsInTurn(host).union(new Set(units.subagents.retriedAtWork().map(({ threadId }) => threadId)));
   const chats = [...state.temporaryChats.values()].filter(
     ({ sessionId }) => sessionStatuses.get(sessionId)?.state === 'working',
   );

@@ -14,7 +14,7 @@ import type { Thread } from '../../../../lib/types/thread.ts';
 import { projectRelativePath } from '../../../checkpoints/write-targets.ts';
 import { stampAccount, stampHarnessId } from '../../../drivers/message-stamps.ts';
 import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts';
-import { claimLatePaths } from '../changes/late-claims.ts';
+import { claimLatePaths, reopenSettledTurnForLateClaim } from '../changes/late-claims.ts';
 import type { ChildSession } from '../engine-state.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { notAvailable } from '../not-available.ts';
@@ -128,6 +128,10 @@ export class ChatEngineSubagents extends EngineUnit {
     // What the child asks is shown on the thread, which nobody may have used since the start.
     if (!this.host.sessionRegistry.has(child.parentSessionId))
       registerStoredSession(this.host, thread, { ...child, sessionId: child.parentSessionId });
+    const parent = this.host.sessionRegistry.get(child.parentSessionId);
+    // What it changes from now on belongs to a turn that may have ended long ago.
+    if (parent && !parent.activeTurnId)
+      await reopenSettledTurnForLateClaim(this.host, parent, [], { maxAgeMs: Date.now() });
     units.turns.beginTurn(sessionId, driver);
     const { error: _error, ...activity } = child.card.activity;
     const start = Date.now();
@@ -155,11 +159,16 @@ export class ChatEngineSubagents extends EngineUnit {
     }
   }
 
-  /** Stored is only how they ended. */
-  withRetriedAgents(messages: AgentMessage[]): AgentMessage[] {
-    const working = [...this.host.state.childSessions.values()].filter(
+  /** Those that go on without their parent's turn. */
+  retriedAtWork(): ChildSession[] {
+    return [...this.host.state.childSessions.values()].filter(
       (child) => isRetried(child) && !isOver(child.card.activity.status),
     );
+  }
+
+  /** Stored is only how they ended. */
+  withRetriedAgents(messages: AgentMessage[]): AgentMessage[] {
+    const working = this.retriedAtWork();
     if (working.length === 0) return messages;
     const cards = new Map<string, AgentPart>(working.map(({ card }) => [card.id, card]));
     return messages.map((message) => ({ ...message, parts: message.parts.map((part) => cards.get(part.id) ?? part) }));

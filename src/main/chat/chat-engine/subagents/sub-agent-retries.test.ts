@@ -1,8 +1,15 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { PermissionLevel } from '../../../../lib/permission-level.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import { CheckpointManager } from '../../../checkpoints/checkpoint-manager.ts';
+import { shareContents, startTurns } from '../changes/test-turns.ts';
 import { answer, ScriptedDriver, type TurnScript } from '../scripted-driver.ts';
+import { agentWork } from '../sessions/agent-work.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+
+shareContents();
 
 const THREAD = [TEST_PROJECT, 'thread'] as const;
 
@@ -47,6 +54,7 @@ test('a sub-agent that tries again after a restart asks on its thread, and its c
   await retry();
   await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(1));
   await vi.waitFor(() => expect(shown()).toEqual(['parent', 'running']));
+  expect(agentWork(engine)).toMatchObject([{ threadId: 'thread', kind: 'agent', endsWith: 'app' }]);
   const stored = await engine.threadManager.loadMessages(...THREAD);
   expect(engine.units.subagents.withRetriedAgents(stored)[0]?.parts).toMatchObject([
     { activity: { status: 'running', background: true } },
@@ -63,6 +71,38 @@ test('a sub-agent that tries again after a restart asks on its thread, and its c
   expect(told.at(-1)?.parts).toMatchObject([{ text: 'Twelve' }]);
   expect(await reread()).toEqual(await card());
   expect(await card()).not.toHaveProperty('error');
+  expect(agentWork(engine)).toEqual([]);
+});
+
+test('what a sub-agent changes that tries again long after its turn can be undone', async () => {
+  await using turns = await startTurns();
+  const { engine, driver, write, project } = turns;
+  const turn = await turns.begin('t');
+  const message = turn.message();
+  const activity = { status: 'error', agent: 'Worker', description: 'Count', childSessionId: 'child' } as const;
+  turn.show(message, { type: 'subagent', id: 'card', messageID: message.id, callID: 'call', activity });
+  await turns.finish(turn);
+  await vi.waitFor(() => expect(turns.recordOf(turn).activeTurnId).toBeUndefined());
+  engine.database.run("UPDATE turn_checkpoints SET data = json_set(data, '$.completedAt', ?)", Date.now() - 3_600_000);
+  // As after a start of the app.
+  const checkpoints = new CheckpointManager(engine.database, { dev: () => {}, info: () => {}, error: () => {} });
+  Object.assign(engine, { checkpointManager: checkpoints });
+  driver.play(async (again) => {
+    again.accept();
+    const end = again.tool('write', { file_path: join(project, 'old.txt') });
+    await again.wait(50);
+    write('old.txt', 'new');
+    end('written');
+    answer('Done')(again);
+  });
+  await engine.units.subagents.retryChildSession(TEST_PROJECT, 't', 'child');
+  const turnId = await vi.waitFor(async () => {
+    const { id = '', changes } = (await checkpoints.getLatestCompleted(TEST_PROJECT, 't')) ?? {};
+    expect(changes).toMatchObject([{ path: 'old.txt' }]);
+    return id;
+  }, 5_000);
+  await checkpoints.undoTurn(TEST_PROJECT, 't', turnId, 'before');
+  expect(readFileSync(join(project, 'old.txt'), 'utf8')).toBe('old');
 });
 
 test('what a sub-agent asks as it tries again is judged by the level chosen since', async () => {
