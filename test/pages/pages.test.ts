@@ -674,6 +674,18 @@ test('a quick question is answered beside the thread, and can become a thread', 
   await page.getByRole('heading', { name: 'What 409 means' }).waitFor();
 });
 
+test('an agent that has not told its models yet is not said to offer none', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await using _ = await page.addInitScript(() => {
+    standIn.held.set('agent:listProviderSnapshot', Promise.withResolvers());
+  });
+  await page.reload();
+  await open(page, 'Upgrade Fastify');
+  await page.getByRole('combobox', { name: 'Agent' }).click();
+  await page.getByRole('option', { name: 'Claude Code' }).click();
+  await page.getByText('Claude Code is still being asked for its models.').first().waitFor();
+});
+
 test('a thread chooses all that its model and its machine offer', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');

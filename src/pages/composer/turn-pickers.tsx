@@ -130,8 +130,12 @@ export function SettingsPickers({
     const catalog = before ? its.find((each) => each.id === before.providerId) : firstReady(its, rows ?? []);
     const chosen = before ? findModel(list, before) : catalog?.models[0];
     if (!catalog && remote.includes(harnessId)) return choose(withItsOwnModel(harnessId, settings));
-    if (!catalog || !chosen)
-      return notices.add({ kind: 'error', message: problemOf(harnessId) ?? `${nameOf(harnessId)} offers no model.` });
+    if (!catalog || !chosen) {
+      const problem = problemOf(harnessId);
+      return reading && !problem
+        ? notices.add({ kind: 'info', message: `${nameOf(harnessId)} is still being asked for its models.` })
+        : notices.add({ kind: 'error', message: problem ?? `${nameOf(harnessId)} offers no model.` });
+    }
     if (harnessId !== settings.harnessId) choose(selectModel(catalog, chosen, settings));
   };
   const lookForModels = () =>
