@@ -73,6 +73,8 @@ export interface PolicyFiles {
   list(folder: string): readonly string[];
   /** The names of the folders in it, without links. */
   folders(folder: string): readonly string[];
+  /** The names of the links in it. */
+  links(folder: string): readonly string[];
   /** A link's target could lie anywhere. */
   isLink(path: string): boolean;
   /** Whether git, run in the folder, may work in another one. */

@@ -244,6 +244,8 @@ describe('at Auto Review, the user is asked before', () => {
     'http DELETE https://api.example.test/items/3',
     `python3 -c "import requests; requests.delete('https://api.example.test/items/3')"`,
     'mongoimport --drop -c users users.json',
+    'dvc gc -w -f',
+    "jupyter lab --ip=0.0.0.0 --ServerApp.token=''",
     'drush sql-drop -y',
     'pg_restore --clean -d app app.dump',
     'bin/rails runner "User.delete_all"',
@@ -1211,7 +1213,13 @@ it('asks before a link in the project opens all that the user has, and before a 
   writeFileSync(join(project, 'copy.sql'), copy);
   writeFileSync(join(project, 'copy.sql.gz'), gzipSync(copy));
   writeFileSync(join(project, 'towns.sql.gz'), gzipSync('INSERT INTO towns VALUES (1);'));
-  const asked = ['grep -rn price guide/', 'mysql shop < copy.sql', 'gunzip -c copy.sql.gz | mysql shop'];
+  const asked = [
+    'grep -rn price guide/',
+    'grep -Rn price .',
+    'rg -L price',
+    'mysql shop < copy.sql',
+    'gunzip -c copy.sql.gz | mysql shop',
+  ];
   expect(asked.filter((command) => !isAsked(command))).toEqual([]);
   expect(['grep -rn price .', 'ls guide/', 'zcat towns.sql.gz | psql shop'].filter(isAsked)).toEqual([]);
 });

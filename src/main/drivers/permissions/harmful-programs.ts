@@ -117,6 +117,7 @@ export const LOSES: Rules = {
   dotnet: ['ef database update 0'],
   convex: ['import --replace*'],
   mongoimport: ['--drop'],
+  dvc: ['gc'],
   drush: ['sql-drop|sql:drop'],
   nats: ['* rm|purge'],
   rabbitmqctl: ['reset|force_reset'],
@@ -324,6 +325,8 @@ export const GIVES_RIGHTS: Rules = {
   ],
   'http.server': ['--directory=/*|-d=/*|--directory=~*|-d=~*'],
   php: ['-S -t=/*'],
+  // Whoever reaches it may run programs here.
+  'jupyter jupyter-lab jupyter-notebook': ['--ip=0.0.0.0|--ip=? --*token=|--*password='],
 };
 
 /** What prints a key or a password, wherever that is kept. */

@@ -12,6 +12,7 @@ const files = {
   beginning: () => undefined,
   list: () => [],
   folders: () => [],
+  links: () => [],
   isLink: () => false,
   isGitRedirected: () => false,
 };

@@ -1,4 +1,14 @@
-import { closeSync, lstatSync, openSync, readdirSync, readFileSync, readSync, realpathSync, statSync } from 'node:fs';
+import {
+  closeSync,
+  type Dirent,
+  lstatSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readSync,
+  realpathSync,
+  statSync,
+} from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { constants, gunzipSync } from 'node:zlib';
@@ -47,13 +57,9 @@ export const policyFiles: PolicyFiles = {
     }
   },
 
-  folders(folder) {
-    try {
-      return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => (entry.isDirectory() ? entry.name : []));
-    } catch {
-      return [];
-    }
-  },
+  folders: (folder) => namesIn(folder, (entry) => entry.isDirectory()),
+
+  links: (folder) => namesIn(folder, (entry) => entry.isSymbolicLink()),
 
   isLink(path) {
     try {
@@ -72,6 +78,14 @@ export const policyFiles: PolicyFiles = {
   },
 };
 
+function namesIn(folder: string, isMeant: (entry: Dirent) => boolean): string[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => (isMeant(entry) ? entry.name : []));
+  } catch {
+    return [];
+  }
+}
+
 /** For one command: a long script names the same files again and again. */
 export function remembered(files: PolicyFiles): PolicyFiles {
   const once = <T>(look: (path: string) => T): ((path: string) => T) => {
@@ -88,6 +102,7 @@ export function remembered(files: PolicyFiles): PolicyFiles {
     beginning: once(files.beginning),
     list: once(files.list),
     folders: once(files.folders),
+    links: once(files.links),
     isLink: once(files.isLink),
     isGitRedirected: once(files.isGitRedirected),
   };

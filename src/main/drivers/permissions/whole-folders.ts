@@ -49,6 +49,17 @@ export function openedFolder(
   // With the next push it leaves.
   const isTaken = (file: string): boolean =>
     added === undefined || (isNewToGit(file, added.isForced, { files, home, textOf }) && !isPlainSetting(file, files));
+  const leadsToUser = (link: string): boolean => {
+    const target = files.realPath(link);
+    return target !== undefined && isOutside(target) && (isSecret(target) || isWithinDirectory(target, home));
+  };
+  for (const followed of followedFolders(words).slice(0, MAX_TAKEN)) {
+    const path = enter(folder, followed, home);
+    const link = (path === undefined ? [] : foldersIn(path, files))
+      .flatMap((place) => files.links(place).map((name) => resolvePath(place, name)))
+      .find(leadsToUser);
+    if (link !== undefined) return describe(link);
+  }
   for (const taken of wholeFolders(segment, later).slice(0, MAX_TAKEN)) {
     const named = enter(folder, taken.path, home);
     // A link in somebody else's folder may lead to all that the user has.
@@ -125,6 +136,14 @@ function wholeFolders(step: ShellSegment, later: readonly ShellSegment[]): Whole
   const end = words.findIndex((word, at) => at > 0 && name === 'find' && word.startsWith('-'));
   const listed = segmentOperands(end < 0 ? words : words.slice(0, end));
   return taken(listed.length > 0 ? listed : ['.'], true, name === 'find');
+}
+
+/** Folders that are searched with all that the links in them lead to. */
+function followedFolders(words: readonly string[]): string[] {
+  const follows = /^[ef]?grep$/.test(words[0] ?? '') ? /^(?:-\w*R|--dereference-recursive$)/ : /^(?:-\w*L|--follow$)/;
+  if (!SEARCHES.test(words[0] ?? '') || !words.some((word) => follows.test(word))) return [];
+  const places = segmentOperands(words).slice(1);
+  return places.length > 0 ? places : ['.'];
 }
 
 /** As in `find . -type f -exec cat {} +` and `ls -A | xargs -n1 cat`. */
