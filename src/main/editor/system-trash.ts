@@ -2,6 +2,7 @@ import { lstat, mkdir, open, rename, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, extname, join, relative } from 'node:path';
 import { errorCode, whenMissing } from '../../lib/error-code.ts';
+import { cutUtf8 } from '../../lib/text-bounds.ts';
 import { runProgram } from '../base/run-program.ts';
 
 export interface TrashOptions {
@@ -11,6 +12,9 @@ export interface TrashOptions {
 
 const TIMEOUT_MS = 30_000;
 const MAX_NAMES = 10_000;
+/** A name has 255 bytes at most, and a number and the ending of its note are added. */
+const MAX_STEM_BYTES = 200;
+const MAX_EXTENSION_BYTES = 24;
 const BY_FINDER = 'on run {target}\ntell application "Finder" to delete (POSIX file target as alias)\nend run';
 const BY_SHELL = `Add-Type -AssemblyName Microsoft.VisualBasic
 $kind = if (Test-Path -LiteralPath $env:TRASHED -PathType Container) { 'DeleteDirectory' } else { 'DeleteFile' }
@@ -70,9 +74,10 @@ async function placeInTrash(trash: string, path: string, origin: string): Promis
 }
 
 async function reserveName(trash: string, wanted: string) {
-  const extension = extname(wanted);
+  const stem = cutUtf8(basename(wanted, extname(wanted)), MAX_STEM_BYTES);
+  const extension = cutUtf8(extname(wanted), MAX_EXTENSION_BYTES);
   for (let count = 1; ; count += 1) {
-    const name = count === 1 ? wanted : `${wanted.slice(0, wanted.length - extension.length)}.${count}${extension}`;
+    const name = `${stem}${count === 1 ? '' : `.${count}`}${extension}`;
     try {
       return { name, note: await open(join(trash, 'info', `${name}.trashinfo`), 'wx', 0o600) };
     } catch (error) {

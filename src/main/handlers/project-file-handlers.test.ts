@@ -154,6 +154,12 @@ test('what is deleted can be brought back', async () => {
   await writeFile(join(home, 'app/src/main.ts'), 'newer');
   await expect(invoke('bringBack', 'p', 'src/main.ts')).rejects.toThrow('Something else is called main.ts now.');
   expect(await readFile(join(home, 'app/src/main.ts'), 'utf8')).toBe('newer');
+  // The longest name that a disk takes.
+  const report = `${'報'.repeat(84)}.md`;
+  await writeFile(join(home, 'app/src', report), 'long');
+  await invoke('delete', 'p', `src/${report}`);
+  await invoke('bringBack', 'p', `src/${report}`);
+  expect(await readFile(join(home, 'app/src', report), 'utf8')).toBe('long');
 });
 
 test('what is dragged in from the project’s own folder has moved there, with all that agents did in it', async () => {
