@@ -3,6 +3,7 @@ import type { SpeechScope } from '../../lib/types/speech.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
+import { speechModelsOf } from './speech-models.ts';
 import { valueOf } from './value-of.ts';
 
 export const speechScopeOf = ({ projectId, id }: Pick<Thread, 'projectId' | 'id'>): SpeechScope =>
@@ -32,7 +33,7 @@ class Corrections {
     const dictated = this.#dictated.get(thread.id);
     this.#dictated.delete(thread.id);
     const sentText = dictated && correctedText(dictated, sent);
-    if (!dictated || !sentText) return;
+    if (!dictated || !sentText || !speechModelsOf(this.#workspace).cleansUp()) return;
     const { api, notices, navigation } = this.#workspace;
     const lessons = await valueOf(
       api.invoke('speech:observeCorrection', {

@@ -1,20 +1,26 @@
 import { useState } from 'react';
 import type { SpeechLesson, SpeechScope } from '../../lib/types/speech.ts';
 import { Setting } from '../settings/setting.tsx';
+import { useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
+import { speechModelsOf } from './speech-models.ts';
 import { valueOf } from './value-of.ts';
 
 /** What corrections have taught. */
 export function LessonsTab() {
   const workspace = useWorkspace();
   const { api, notices } = workspace;
+  const models = speechModelsOf(workspace);
+  useStore(workspace.settings.config);
+  useStore(models.state);
   const [version, setVersion] = useState(0);
   const answer = useAnswer('lessons', () => valueOf(api.invoke('speech:getLessons')), version);
   if (!answer) return <WorkingLine>Reading the lessons</WorkingLine>;
   if (answer.failure !== undefined) return <FailedAnswer of={answer} />;
+  const cleansUp = models.cleansUp();
   const act = (work: () => Promise<unknown>) =>
     void notices.attempt(async () => {
       await work();
@@ -49,7 +55,13 @@ export function LessonsTab() {
           </span>
         </Setting>
       ))}
-      {answer.value.length === 0 && (
+      {!cleansUp && (
+        <StateLine mark="todo">
+          No model cleans up your dictations now, so nothing is learned and no lesson is used. Choose one under
+          Dictation.
+        </StateLine>
+      )}
+      {cleansUp && answer.value.length === 0 && (
         <StateLine mark="todo">
           Correct a dictated text before you send it. What holds for later dictations is noted here, and the clean-up
           keeps to it.

@@ -82,6 +82,13 @@ export class SpeechModels {
       });
   }
 
+  /** Whether a model will clean up the next dictation. Nobody else reads what corrections have taught. */
+  cleansUp(): boolean {
+    const { remoteCleanupEnabled, localCleanupEnabled } = this.#workspace.settings.config.get()?.sound ?? {};
+    const hasOwn = () => this.usable('cleanup').some(({ id }) => entryOf(id, this.state.get()?.catalog));
+    return remoteCleanupEnabled === true || (localCleanupEnabled === true && hasOwn());
+  }
+
   /** The one that the reader chose, or else the first. */
   chosen(capability: SpeechCapability): UsableModel | undefined {
     const usable = this.usable(capability);
