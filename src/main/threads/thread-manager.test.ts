@@ -351,7 +351,7 @@ test("a thread's folder follows its scope, which a running turn holds", async ()
     workingDirectory: '/trees/one',
   });
   await create('worker elsewhere', { coordinatorThreadId: 't' });
-  expect(await manager.scopeThreads.countThreadsInScope('p', bucket.id)).toBe(2);
+  expect((await manager.scopeThreads.threadsGoingWithScope('p', bucket.id)).size).toBe(2);
   expect(await manager.scopeThreads.moveThreadsOutOfScope('p', bucket.id)).toEqual({ moved: 1, evicted: 0 });
   await expect(
     manager.updateThread('p', 't', { boundScope: { projectId: 'q', scopeBucketId: 'gone' } }),

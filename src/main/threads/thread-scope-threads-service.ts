@@ -54,10 +54,10 @@ export class ThreadScopeThreadsService {
   }
 
   /** All that would go with the scope's threads, also workers that they lead in other scopes. */
-  async countThreadsInScope(projectId: string, bucketId: string): Promise<number> {
+  async threadsGoingWithScope(projectId: string, bucketId: string): Promise<ReadonlySet<string>> {
     const all = await this.#deps.repo.listForDeletionViaWorker(projectId);
     const owned = await this.scopeOwnedThreads(projectId, bucketId);
-    return new Set(owned.flatMap((thread) => deletionOrder(all, thread).map(({ id }) => id))).size;
+    return new Set(owned.flatMap((thread) => deletionOrder(all, thread).map(({ id }) => id)));
   }
 
   /** Where threads of the project work or have worked: undoing their turns leads there, and so do the links in what they said. */

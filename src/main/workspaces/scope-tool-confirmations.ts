@@ -296,7 +296,8 @@ async function countThreads(
 ): Promise<number> {
   if (fate === 'delete')
     return (
-      (await scopeThreads.countThreadsInScope(projectId, scopeBucketId)) - (callerScopeId === scopeBucketId ? 1 : 0)
+      (await scopeThreads.threadsGoingWithScope(projectId, scopeBucketId)).size -
+      (callerScopeId === scopeBucketId ? 1 : 0)
     );
   return (await scopeThreads.scopeOwnedThreads(projectId, scopeBucketId)).length;
 }

@@ -25,7 +25,7 @@ async function start() {
   };
   const scopeThreads: ScopeThreads = {
     scopeOwnedThreads: (...scope) => manager.scopeThreads.scopeOwnedThreads(...scope),
-    countThreadsInScope: (...scope) => manager.scopeThreads.countThreadsInScope(...scope),
+    threadsGoingWithScope: (...scope) => manager.scopeThreads.threadsGoingWithScope(...scope),
     rememberedFolders: (projectId) => manager.scopeThreads.rememberedFolders(projectId),
     deleteThreadsInScope: (...scope) => manager.scopeThreads.deleteThreadsInScope(...scope),
     moveThreadsOutOfScope: (...scope) => manager.scopeThreads.moveThreadsOutOfScope(...scope),
@@ -238,7 +238,10 @@ test('nothing is removed before the user has agreed to lose exactly what is ther
   await expect(run(confirmed, { permissionLevel: 'full_access' })).rejects.toThrow(
     'has live processes, so nothing was removed',
   );
-  expect([existsSync(join(path, '4')), await manager.scopeThreads.countThreadsInScope('p', scope)]).toEqual([true, 3]);
+  expect([existsSync(join(path, '4')), (await manager.scopeThreads.threadsGoingWithScope('p', scope)).size]).toEqual([
+    true,
+    3,
+  ]);
 
   state.hasProcesses = false;
   state.decide = async ({ dirtyFiles }) => dirtyFiles.length === 4;

@@ -98,7 +98,7 @@ export function createScopeServices({
   };
   const scopeThreads: ScopeThreads = {
     scopeOwnedThreads: (...scope) => later.threadManager.scopeThreads.scopeOwnedThreads(...scope),
-    countThreadsInScope: (...scope) => later.threadManager.scopeThreads.countThreadsInScope(...scope),
+    threadsGoingWithScope: (...scope) => later.threadManager.scopeThreads.threadsGoingWithScope(...scope),
     rememberedFolders: (projectId) => later.threadManager.scopeThreads.rememberedFolders(projectId),
     deleteThreadsInScope: (...scope) => later.threadManager.scopeThreads.deleteThreadsInScope(...scope),
     moveThreadsOutOfScope: (...scope) => later.threadManager.scopeThreads.moveThreadsOutOfScope(...scope),

@@ -48,7 +48,7 @@ function killIn(
         workIn: () => [],
         scopeThreads: {
           scopeOwnedThreads: async () => [],
-          countThreadsInScope: async () => 0,
+          threadsGoingWithScope: async () => new Set(),
           rememberedFolders: async () => new Set(),
           deleteThreadsInScope: async () => reach('threads'),
         },
@@ -131,7 +131,7 @@ test('a scope that was being merged away goes for good, and one whose files are 
   const moveThreadIntoScope = vi.fn(async () => {});
   const scopeThreads = {
     scopeOwnedThreads: async () => [{ id: 'asks' }, { id: 'other' }],
-    countThreadsInScope: async () => 0,
+    threadsGoingWithScope: async () => new Set(),
     rememberedFolders: async () => new Set(),
     moveThreadIntoScope,
     deleteThreadsInScope,

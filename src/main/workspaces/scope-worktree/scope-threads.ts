@@ -5,8 +5,8 @@ import type { Thread } from '../../../lib/types/thread.ts';
 /** The threads of scopes, and what becomes of them. */
 export interface ScopeThreads {
   scopeOwnedThreads(projectId: string, scopeBucketId: string): Promise<readonly Pick<Thread, 'id'>[]>;
-  /** All that would go with the scope's threads. */
-  countThreadsInScope(projectId: string, scopeBucketId: string): Promise<number>;
+  /** The ids of all that would go with the scope's threads. */
+  threadsGoingWithScope(projectId: string, scopeBucketId: string): Promise<ReadonlySet<string>>;
   /** A new checkout in one of these would pass for the one that was there. */
   rememberedFolders(projectId: string): Promise<ReadonlySet<string>>;
   deleteThreadsInScope(projectId: string, scopeBucketId: string): Promise<unknown>;

@@ -67,7 +67,7 @@ const NOBODY_ELSE: ScopeWorktreeOptions = {
   scopeThreads: {
     scopeOwnedThreads: async () => [],
     moveThreadIntoScope: async () => {},
-    countThreadsInScope: async () => 0,
+    threadsGoingWithScope: async () => new Set(),
     rememberedFolders: async () => new Set(),
     deleteThreadsInScope: async () => {},
     moveThreadsOutOfScope: async () => {},

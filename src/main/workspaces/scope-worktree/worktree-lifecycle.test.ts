@@ -209,7 +209,7 @@ test('a scope is merged into the project or another scope, and conflicts remove 
   let work: Work[] = [SERVER, { kind: 'agent', name: 'Busy', endsWith: 'app' }];
   const scopeThreads: ScopeThreads = {
     scopeOwnedThreads: async () => [{ id: 't' }],
-    countThreadsInScope: async () => 2,
+    threadsGoingWithScope: async () => new Set(['own', 'worker']),
     rememberedFolders: async () => new Set(),
     deleteThreadsInScope: async () => void threads.push('deleted'),
     moveThreadsOutOfScope: async () => void threads.push('moved'),
@@ -279,6 +279,13 @@ test('a scope is merged into the project or another scope, and conflicts remove 
   const { unpushedCommits, soleCommits } = await service.lifecycleSnapshot(clean.target);
   expect([unpushedCommits > 0, soleCommits]).toEqual([true, 0]);
   writeFileSync(join(repo, 'a.txt'), 'being edited');
+  const atWork = (name: string, threadId: string): Work => ({ kind: 'agent', name, threadId, endsWith: 'app' });
+  work = [atWork('A task', 'task')];
+  const shared = await service.mergePreflight(clean.target, project, 'merge-delete');
+  await expect(service.confirmMerge(clean.target, project, 'merge-delete', shared.confirmationId)).rejects.toThrow(
+    '“A task” is at work in this scope',
+  );
+  work = [atWork('A worker', 'worker')];
   const over = await service.mergePreflight(clean.target, project, 'merge-delete');
   await expect(service.confirmMerge(clean.target, project, 'merge-delete', over.confirmationId)).rejects.toThrow(
     /could not start: .*local changes.*a\.txt/s,

@@ -77,7 +77,7 @@ export class WorktreeMerge {
       unpushedCommits: work.unpushedCommits,
       hasActiveProcesses: goingOn.length > 0,
       work: goingOn,
-      threadCount: await this.#host.scopeThreads.countThreadsInScope(target.projectId, target.scopeBucketId),
+      threadCount: (await this.#threadsGoingWith(target)).size,
       ...this.#preflights.mint({
         target,
         mergeTarget,
@@ -120,8 +120,12 @@ export class WorktreeMerge {
         holdsMoreChanges(await measureWork(sourcePath, branch, repoPath), confirmed.work)
       )
         throw new Error(STALE_CONFIRMATION);
-      // A thread that has a turn would refuse to leave.
-      const refusal = mode === 'merge-move-to-default' && placeRefusal(work, 'this scope');
+      // A thread that has a turn would refuse to leave, and an assistant that works there would lose its folder.
+      const going = mode === 'merge-delete' ? await this.#threadsGoingWith(target) : new Set();
+      const refusal = placeRefusal(
+        work.filter(({ threadId }) => !going.has(threadId)),
+        'this scope',
+      );
       if (refusal) throw new Error(refusal);
     }
 
@@ -165,6 +169,10 @@ export class WorktreeMerge {
       });
       this.#host.scopes.deleteBucket(projectId, scopeBucketId);
     });
+  }
+
+  #threadsGoingWith({ projectId, scopeBucketId }: ScopeTarget): Promise<ReadonlySet<unknown>> {
+    return this.#host.scopeThreads.threadsGoingWithScope(projectId, scopeBucketId);
   }
 
   #take(token: string, target: ScopeTarget, mergeTarget: ScopeTarget, mode: ScopeMergeMode): MergeRecord {
