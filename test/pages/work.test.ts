@@ -383,14 +383,22 @@ test('an open file keeps its unsaved text under a new name, and is copied by key
     while (performance.now() < until);
   });
   await page.keyboard.type('ine');
-  await page.getByRole('tree').focus();
-  await page.keyboard.press('F2');
-  // The ending stays.
-  await page.keyboard.type('ABOUT');
-  await page.keyboard.press('Enter');
+  const rename = async (name: string) => {
+    await page.getByRole('tree').focus();
+    await page.keyboard.press('F2');
+    // The ending stays.
+    await page.keyboard.type(name);
+    await page.keyboard.press('Enter');
+    await page.getByRole('textbox', { name: `Text of ${name}.md` }).waitFor();
+  };
+  await rename('ABOUT all who ever kept the books of this house');
+  // However long the name is, it pushes no button out of the window.
+  const close = await page.getByRole('button', { name: 'Close the file' }).boundingBox();
+  expect(close && close.x + close.width).toBeLessThan(await page.evaluate(() => innerWidth));
+  await rename('ABOUT');
   const text = page.getByRole('textbox', { name: 'Text of ABOUT.md' });
   await soon(() => text.innerText()).toBe('Mine');
-  expect(await callsOf(page, 'projectFiles:rename')).toHaveLength(1);
+  expect(await callsOf(page, 'projectFiles:rename')).toHaveLength(2);
   await text.press('Control+s');
   await soon(() => page.evaluate(() => standIn.world.texts['ABOUT.md'])).toBe('Mine');
 
