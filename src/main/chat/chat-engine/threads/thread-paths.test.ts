@@ -120,6 +120,19 @@ test('an agent that a thread came back to hears what it had missed, also if the 
   await ask('pi', 'Test it.');
   expect(pi.prompts.at(-1)?.historyRecap).toContain('Build it.');
   expect(pi.prompts.at(-1)?.historyRecap).not.toContain('Plan it.');
+
+  // Stopped before it reads any of it, it hears that with the next words.
+  const last = (await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread')).at(-1)?.id ?? '';
+  pi.parkedSessions.set('thread', { sessionId, lastMessageId: last, native: true });
+  await ask('codex', 'Ship it.');
+  Object.assign(pi, { holdsPrompt: async () => false });
+  pi.play((turn) => turn.accept());
+  await engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'pi' }, 'Sell it.');
+  await engine.abort(TEST_PROJECT, 'thread');
+  await expect.poll(() => engine.threadManager.findThread('thread')?.status).toBe('interrupted');
+  await ask('pi', 'Praise it.');
+  expect(pi.prompts.at(-1)?.historyRecap).toMatch(/Ship it\.[^]*Sell it\./);
+  expect(pi.prompts.at(-1)?.historyRecap).not.toContain('Test it.');
 });
 
 test('pictures that a conversation speaks of are taken from where its thread works, and it opens without them when that is gone', async () => {

@@ -1,4 +1,5 @@
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { HarnessAccount } from '../../../../lib/types/harness.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
@@ -171,6 +172,18 @@ async function recallReturn(
   if (!last || last.harnessId === driverId) return;
   const kept = await findParkedThreadSession(host, driver, projectPath, threadId);
   if (kept?.sessionId === sessionId) parkedSessionReplay.set(sessionId, kept.lastMessageId ?? null);
+}
+
+/** An agent that the thread came back to has dropped the words with which it was told what others had done meanwhile. */
+export function missAgain(
+  { state }: ChatEngine,
+  sessionId: string,
+  driverId: string,
+  before: readonly AgentMessage[],
+): void {
+  const answers = before.filter(({ role, harnessId }) => role === 'assistant' && harnessId !== undefined);
+  const own = answers.findLast(({ harnessId }) => harnessId === driverId);
+  if (own !== answers.at(-1)) state.parkedSessionReplay.set(sessionId, own?.id ?? null);
 }
 
 /** Whoever is chosen for the next turn has the thread only then. */

@@ -52,6 +52,7 @@ import { lostHelperNote, tellOfNoTurn } from './work-end.ts';
 import { storeOnceThereIsRoom } from './unsaved-answers.ts';
 import { deliverWorkPrompt, tellsOfUndone } from '../prompts/work-prompts.ts';
 import { registerSession } from '../sessions/session-registry.ts';
+import { missAgain } from '../threads/thread-session.ts';
 import { closeUnusedCheckpoint } from '../changes/checkpoint-finish.ts';
 import { watchTurn } from '../changes/turn-watch.ts';
 import { touchUserActivity } from '../cards/card-timer.ts';
@@ -277,7 +278,11 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const agent = request.settings.harnessId ?? DEFAULT_AGENT_ID;
     const dropped = isNew ? await droppedRequests(host, thread, agent, said) : [];
     // What the app had told with them was not read either.
-    if (dropped.length > 0) host.state.toldPrompts.delete(thread.sessionId ?? '');
+    const [unread] = dropped;
+    if (unread) {
+      host.state.toldPrompts.delete(thread.sessionId ?? '');
+      missAgain(host, thread.sessionId ?? '', agent, said.slice(0, said.indexOf(unread)));
+    }
     if (dropped.some(tellsOfUndone)) await host.checkpointManager.tellUndoneAgain(projectId, threadId);
     // What was stopped before anybody read it cut no answer off.
     const mayBeCutOff = wasAnswerCutOff || (dropped.length === 0 && said.at(-1)?.unread !== 'stopped');
