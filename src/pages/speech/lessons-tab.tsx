@@ -67,9 +67,11 @@ export function LessonsTab() {
           keeps to it.
         </StateLine>
       )}
-      <p className="why fact">
-        The provider of the thread’s model finds them out: it gets what was dictated, and what you made of it.
-      </p>
+      {cleansUp && (
+        <p className="why fact">
+          The provider of the thread’s model finds them out: it gets what was dictated, and what you made of it.
+        </p>
+      )}
     </>
   );
 }
