@@ -177,7 +177,8 @@ test.for(['Claude Code', 'Codex CLI'] as const)(
     await work.answered('It is deployed again.');
     expect(work.heard).toContain(`still ${secret.length}`);
     expect(work.model.requests.filter(({ text }) => text.includes(secret))).toEqual([]);
-    expect(filesHolding(work.home.folder, secret)).toEqual([]);
+    // A program that waits for the next message has it ready for its commands, and is given up after 80 seconds.
+    await expect.poll(() => filesHolding(work.home.folder, secret), { timeout: 120_000 }).toEqual([]);
   },
 );
 
