@@ -60,7 +60,10 @@ it('shows what a run committed, left uncommitted and ran', async () => {
     git: receiptGit,
     threads: store,
     bases: new RunBaseRecorder(store),
-    resolveRoot: async () => root,
+    resolveRoot: async (projectId) => {
+      if (projectId === 'assistant') throw new Error('Project not found: assistant');
+      return root;
+    },
     checks: async () => ({ checks: [{ command: 'npm test', outcome: 'passed' }], truncated: false }),
     ownWork: createOwnWorkReader(database),
     scopeBoard: async () => ({ buckets: [{ id: 'default', name: 'Default' }] }) as never,
@@ -97,6 +100,11 @@ it('shows what a run committed, left uncommitted and ran', async () => {
   root = await mkdtemp(join(tmpdir(), 'plain-'));
   const plain = await receipts.read(request);
   expect([plain.state, plain.reason, plain.checkCounts.passed]).toEqual(['no-base', undefined, 1]);
+
+  // Nor does the run of an assistant, which belongs to no project.
+  Object.assign(thread, { projectId: 'assistant' });
+  const run = await receipts.read({ ...request, projectId: 'assistant' });
+  expect([run.state, run.reason, run.checkCounts.passed]).toEqual(['no-base', undefined, 1]);
 
   // What changed in the folder here is not the work of an agent elsewhere.
   thread.settings = { vantleId: 'attic' };

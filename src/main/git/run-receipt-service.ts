@@ -154,7 +154,8 @@ export class RunReceiptService {
     const { git, threads, checks, resolveRoot, scopeBoard } = this.#with;
     const thread = await threads.getThread(projectId, threadId);
     if (!thread) throw new Error('Thread not found');
-    const checkout = resolveThreadBoundScope(thread) ?? { projectId, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID };
+    const bound = resolveThreadBoundScope(thread);
+    const checkout = bound ?? { projectId, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID };
     const scopeId = scopeBucketId ?? checkout.scopeBucketId;
     const board = await scopeBoard(checkout.projectId);
     const scope = { id: scopeId, name: board.buckets.find(({ id }) => id === scopeId)?.name ?? scopeId };
@@ -162,6 +163,8 @@ export class RunReceiptService {
     const facts = { projectId, threadId, scope, readAt: Date.now(), moreChecks };
     if (isRemoteVantleId(thread.settings?.vantleId))
       return shapeRunReceipt({ ...facts, state: 'unavailable', checks: ran, reason: ELSEWHERE });
+    // Chats and assistants work in a folder of the app's own, which has no commits.
+    if (!bound) return shapeRunReceipt({ ...facts, state: 'no-base', checks: ran });
 
     try {
       const projectPath = await resolveRoot(

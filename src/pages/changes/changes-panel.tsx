@@ -70,6 +70,8 @@ export function ChangesPanel({ thread, open: { changes, conversation } }: DockPr
         )}
         {(hasBegun || !isElsewhere) && (
           <StateLine
+            // Heard when a file is undone or a turn ends, and not because the first message was sent.
+            key={String(hasBegun)}
             mark="todo"
             action={
               hasBegun && (
@@ -83,7 +85,9 @@ export function ChangesPanel({ thread, open: { changes, conversation } }: DockPr
               ? 'Files changed while this thread worked, but none could be attributed to it.'
               : isElsewhere
                 ? 'All that it did there:'
-                : 'No file changed yet.'}
+                : hasBegun
+                  ? "No file changed in this thread's folder."
+                  : 'No file changed yet.'}
           </StateLine>
         )}
       </div>

@@ -102,8 +102,8 @@ function Receipt({ receipt, place, scope }: { receipt: RunReceipt; place: FilePl
       {scope === undefined && !reason && !commits.length && !uncommitted.length && !checks.length && (
         <StateLine mark="todo">
           {state === 'ready'
-            ? 'This thread has run nothing yet, and changed no tracked file.'
-            : 'This thread has run nothing yet.'}
+            ? 'This thread has run no command yet, and changed no tracked file.'
+            : 'This thread has run no command yet.'}
         </StateLine>
       )}
       {checks.length > 0 && (
