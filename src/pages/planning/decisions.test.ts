@@ -55,10 +55,10 @@ test('an Assignment that has come to rest says what is done, what is stuck and w
   const told = (threadStatus: string, status: string, tasks: object[], place: object = {}) => {
     const content = { title: 'Autumn', summary: '', phases: [], tasks, workerScope: { mode: 'dedicated' } };
     // All was done once, and a task was taken up again.
-    const assignment = { status, content, auditCycle: { status: 'available' }, ...place };
+    const assignment = { status, content, auditCycle: { status: 'available' }, scopeBucketId: 'plan' };
     const documents = { lifecycle: null, brainstorm: null, prd: null, spec: null, audit: null };
     const decision = decisionNow({
-      thread: { status: threadStatus, assignmentRole: 'coordinator' } as Thread,
+      thread: { status: threadStatus, assignmentRole: 'coordinator', ...place } as Thread,
       planned: { ...documents, assignment, crew: 'none' } as unknown as Planned,
       work: {} as PlanWork,
     });
@@ -69,6 +69,7 @@ test('an Assignment that has come to rest says what is done, what is stuck and w
   );
   // Nobody has been given a task yet.
   expect(told('failed', 'approved', open)).toContain('The Sr. Engineer stopped before the tasks were done. 0 of 4');
+  // The scope of the plan was merged and removed, and its lead is back in the project's folder.
   expect(told('completed', 'completed', [done])).toMatch(/^Have the work audited\? 1 of 1 task done\. Another agent/);
   // Its lead has come to rest after an audit, whether it mended anything or not.
   const lead = { status: 'completed', auditState: 'reworking' } as Thread;

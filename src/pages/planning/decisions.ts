@@ -278,7 +278,7 @@ function assignmentDecision(input: Input): Decision | undefined {
       question: givenUp.length
         ? [...(planned.crew === 'stopped' ? ['The workers were stopped.'] : []), ...givenUp.map(triesInWords)].join(' ')
         : `The ${stopped === 'lead' ? 'Sr. Engineer stopped' : workers} before the tasks were done.`,
-      note: howFar(assignment),
+      note: howFar(assignment, thread),
       answers: [goOn, { label: 'Stop all', run: () => work.stopAssignment(assignment) }],
     };
   return undefined;
@@ -287,7 +287,7 @@ function assignmentDecision(input: Input): Decision | undefined {
 const ON_ITS_BRANCH = 'That work is on the plan’s own branch, and in the project’s folder once you merge it.';
 
 /** What is done and what is in the way of the rest. Tasks that were given up are named beside it. */
-function howFar({ content, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID }: AssignmentPlan): string {
+function howFar({ content }: AssignmentPlan, { scopeBucketId = DEFAULT_SCOPE_BUCKET_ID }: Thread): string {
   const { tasks } = content;
   const done = tasks.filter(({ status }) => status === 'completed').length;
   const stuck = tasks.filter((task) => task.report && isStuck(task, undefined));
@@ -353,7 +353,7 @@ function auditDecision(input: Input): Decision | undefined {
       ...base,
       title: 'Have the work audited?',
       question: 'Have the work audited?',
-      note: `${assignment?.status === 'completed' ? `${howFar(assignment)} ` : ''}Another agent reads it, runs the checks and reports what it finds.`,
+      note: `${assignment?.status === 'completed' ? `${howFar(assignment, thread)} ` : ''}Another agent reads it, runs the checks and reports what it finds.`,
       answers: [
         { label: 'Begin the audit', run: () => work.audit() },
         { label: 'Not now', run: () => work.dismissAudit() },

@@ -291,11 +291,13 @@ test('the narrowest choice of a scope decides where a worker runs', async () => 
 
 test('a task has passed once its files are merged, and only then others begin', async () => {
   const [bringTogether, keepWork] = [vi.fn(async () => {}), vi.fn(async () => {})];
+  const scopes = new Set(['default']);
   await using it = await testAssignments({
     workerScopes: {
       ...ONE_SCOPE,
       provisionWorkerScope: async () => 'own tree',
-      branchOf: () => 'plan',
+      providePlanScope: async () => (scopes.add('anew'), 'anew'),
+      branchOf: (_project, scope) => (scopes.has(scope) ? 'plan' : undefined),
       keepWork,
       bringTogether,
     },
@@ -326,6 +328,19 @@ test('a task has passed once its files are merged, and only then others begin', 
   await pass();
   expect(statuses()).toEqual(['completed', 'ready']);
   expect(bringTogether).toHaveBeenLastCalledWith(expect.objectContaining({ from: 'own tree', paths: ['a.ts'] }));
+
+  // What is done after the plan's scope was merged and removed comes together in a new one.
+  await engine.updateWorkerScope(...HERE, { mode: 'dedicated' });
+  scopes.clear();
+  const { thread: next } = await engine.tasks.assignTask(id, 'b', '4');
+  await engine.tasks.reportTask(id, 'b', next?.id ?? '', { ...REPORT, status: 'blocked' }, '5');
+  const review: AssignmentTaskReview = { decision: 'pass', checklistResults: [], notes: '', reviewedAt: 1 };
+  await engine.tasks.reviewTask(id, 'b', COORDINATOR, review, '6');
+  expect(bringTogether).toHaveBeenLastCalledWith(expect.objectContaining({ into: 'anew' }));
+  expect([engine.getActive(...HERE), await it.threads.getThread(...HERE)]).toEqual([
+    expect.objectContaining({ status: 'completed', scopeBucketId: 'anew' }),
+    expect.objectContaining({ scopeBucketId: 'anew' }),
+  ]);
 });
 
 test('the plan can be read in the project', async () => {

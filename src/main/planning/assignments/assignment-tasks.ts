@@ -40,7 +40,13 @@ const MAX_EVIDENCE_LENGTH = 750_000;
 
 export type AssignmentThreads = Pick<
   ThreadManager,
-  'getThread' | 'findThread' | 'listThreads' | 'createThread' | 'deleteThread' | 'unlinkAssignmentThread'
+  | 'getThread'
+  | 'findThread'
+  | 'listThreads'
+  | 'createThread'
+  | 'updateThread'
+  | 'deleteThread'
+  | 'unlinkAssignmentThread'
 >;
 
 export interface TaskServices {
@@ -199,9 +205,10 @@ export class AssignmentTasks {
     if (done) return done;
     const reported = requireReported(waiting, taskId);
     return operation.run(async () => {
+      const hasPassed = review.decision === 'pass';
+      const placed = hasPassed && reported.ownsScope ? await this.#withCheckout(waiting) : waiting;
       // First: the tasks that wait for this one begin with its files.
-      if (this.branchFor(waiting, reported) !== undefined)
-        await this.#bringTogether(waiting, reported, review.decision === 'pass');
+      if (this.branchFor(placed, reported) !== undefined) await this.#bringTogether(placed, reported, hasPassed);
       // The user may have stopped or changed the plan meanwhile.
       const plan = this.#requireSigned(assignmentId);
       const task = requireReported(plan, taskId);
@@ -293,6 +300,19 @@ export class AssignmentTasks {
     if (isRemoteVantleId(settings?.vantleId) || !hasWorkerTrees(plan.content)) return undefined;
     const provided = await this.#services.workerScopes.providePlanScope(plan, current);
     return provided === current ? undefined : provided;
+  }
+
+  /** The user may have merged the plan's scope and removed it. What is done after that needs another to come together in. */
+  async #withCheckout(plan: AssignmentPlan): Promise<AssignmentPlan> {
+    const { plans, threads } = this.#services;
+    const { projectId, coordinatorThreadId } = plan;
+    const coordinator = this.branchOf(plan) ? undefined : await threads.getThread(projectId, coordinatorThreadId);
+    if (!coordinator) return plan;
+    const provided = await this.provideOwnCheckout(plan, coordinator);
+    const scopeBucketId = provided ?? coordinator.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID;
+    if (provided !== undefined)
+      await threads.updateThread(projectId, coordinatorThreadId, { scopeBucketId }, { duringTurn: true });
+    return plans.saveSigned({ ...this.#requireSigned(plan.id), scopeBucketId });
   }
 
   /** In which the work of all tasks comes together; none for a plan that works in the project's folder. */
