@@ -216,6 +216,23 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
     [],
   ],
   [
+    "a user's program, right when the user refuses a command",
+    async ({ turn, turns: { engine }, pause, save }) => {
+      const end = turn.tool('bash', { command: 'rm -rf /home' });
+      const messageID = turn.transcript.at(-1)?.id ?? '';
+      const [metadata, tool] = [{ command: 'rm -rf /home' }, { messageID, callID: `${messageID}-call` }];
+      const permission = { id: 'no', sessionId: turn.sessionId, permission: 'bash', patterns: [], metadata, tool };
+      turn.emit({ type: 'permission.asked', sessionId: turn.sessionId, permission });
+      await vi.waitFor(() => expect(engine.state.pendingPermissions.size).toBe(1), 10_000);
+      await pause();
+      save('app.log', '1');
+      await engine.replyPermission(TEST_PROJECT, 'no', 'reject', 'Leave it');
+      end('', 'error');
+      save('app.log', '2');
+    },
+    [],
+  ],
+  [
     "a user's program that writes all the time",
     async (scene) => {
       const log = () => appendFileSync(join(scene.turns.project, 'app.log'), '1');
