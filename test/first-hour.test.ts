@@ -1,4 +1,4 @@
-import { readdirSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
@@ -90,7 +90,17 @@ test(
 
     model.decide = () => ({ status: 400, error: 'Your credit balance is too low' });
     await say(page, 'Close them once more');
+    // A key for somebody else is no dead end.
     await press(page, 'Change the key');
-    await dialog.getByLabel('API key').waitFor();
+    await dialog.getByLabel('API key').fill('sk-proj-4711');
+    await answer(page, 'Connect');
+    await dialog.getByText('This is a key for OpenAI.').waitFor();
+    await choose(page, 'Provider', /^OpenAI \d/);
+    await answer(page, 'Connect');
+    await dialog.waitFor({ state: 'detached' });
+    expect(JSON.parse(readFileSync(join(home.folder, '.pi/agent/auth.json'), 'utf8'))).toMatchObject({
+      anthropic: { key: 'a-third-key' },
+      openai: { key: 'sk-proj-4711' },
+    });
   },
 );

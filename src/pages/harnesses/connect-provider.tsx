@@ -15,14 +15,16 @@ import { useAnswer } from '../ui/use-answer.ts';
 import type { Connection } from './harnesses.ts';
 
 /** Connects one of the providers that an agent knows, by a pasted key or the provider's own sign-in. */
-export function ConnectProvider({ harnessId, account, providerId: wantedId = '' }: Connection) {
+export function ConnectProvider({ harnessId, account: known, providerId: wantedId = '' }: Connection) {
   const { api, harnesses, navigation } = useWorkspace();
   const offered = useAnswer(harnessId, () => api.invoke('providerAccounts:listOffered', harnessId));
-  const [providerId, setProviderId] = useState(account?.providerId ?? wantedId);
+  const [providerId, setProviderId] = useState(known?.providerId ?? wantedId);
   const [key, setKey] = useState('');
   const [use, setUse] = useState('');
   const [isSigningIn, setIsSigningIn] = useState(false);
   const provider = offered?.value?.find(({ id }) => id === providerId);
+  /** A key may turn out to be for another provider, which is then connected beside it. */
+  const account = known?.providerId && known.providerId !== providerId ? undefined : known;
   const close = () => harnesses.connecting.set(null);
   if (provider && isSigningIn)
     return <SignIn harnessId={harnessId} account={account} provider={provider} onClose={close} />;
@@ -57,7 +59,6 @@ export function ConnectProvider({ harnessId, account, providerId: wantedId = '' 
             value={providerId}
             onChange={setProviderId}
             choices={offered.value
-              .filter(({ id }) => !account?.providerId || id === account.providerId)
               .toSorted((one, other) => one.name.localeCompare(other.name))
               .map((each) => ({ value: each.id, label: each.name, fact: factOf(each) }))}
           />
