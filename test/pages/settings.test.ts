@@ -247,6 +247,16 @@ test('what was typed into the settings is there after a look elsewhere, but for 
   await expect
     .poll(async () => (await callsOf(page, 'baseUrlProviders:update')).slice(1))
     .toEqual([['codex', 'tdl-mine', { baseURL: 'https://models.example.org/v1' }]]);
+  // That half a key was not saved is said until a whole one is.
+  const typedKey = page.getByLabel('Key', { exact: true });
+  const notSaved = page.getByText('“Key” was not saved.');
+  await typedKey.fill('half-a-k');
+  await page.keyboard.press('Escape');
+  await notSaved.waitFor();
+  await openSettings(page, 'Providers');
+  await typedKey.fill('a-whole-key');
+  await typedKey.press('Enter');
+  await notSaved.waitFor({ state: 'detached' });
   // Headers may hold it as well.
   await page.getByRole('button', { name: /^More for/ }).click();
   await page.getByRole('menuitem', { name: 'Remove its key' }).click();

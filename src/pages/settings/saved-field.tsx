@@ -30,6 +30,7 @@ export function SavedField({ name, of, note, value, placeholder, kind, onSave }:
   const typed = isKept ? unsaved.content : written;
   const [refusal, setRefusal] = useState(typed === null ? undefined : { typed, reason: 'This is not saved yet.' });
   const sending = useRef<string>(null);
+  const newsId = `not saved ${name} ${of}`;
   async function save(): Promise<void> {
     if (typed === null || typed === sending.current || (isKept && unsaved.isOutrun)) return;
     sending.current = typed;
@@ -38,6 +39,7 @@ export function SavedField({ name, of, note, value, placeholder, kind, onSave }:
       if (isKept) unsaved.settle(typed);
       else setWritten((now) => (now === typed ? null : now));
       setRefusal(undefined);
+      notices.dismiss(newsId);
     } finally {
       sending.current = null;
     }
@@ -47,14 +49,14 @@ export function SavedField({ name, of, note, value, placeholder, kind, onSave }:
     void save().catch((error: unknown) => {
       const reason = sentenceOf(error);
       // The page may have gone meanwhile.
-      if (!isShown.current) notices.add({ kind: 'error', message: `“${name}” was not saved: ${reason}` });
+      if (!isShown.current) notices.add({ id: newsId, kind: 'error', message: `“${name}” was not saved: ${reason}` });
       else if (typed !== null) setRefusal({ typed, reason });
     });
   const [found] = useState(typed);
   const leavePage = useEffectEvent(() => {
     if (typed === null || typed === value || typed === found || typed === sending.current) return;
     const rest = isKept ? ' yet. What you typed is still there.' : '.';
-    notices.add({ kind: isKept ? 'asks' : 'error', message: `“${name}” was not saved${rest}` });
+    notices.add({ id: newsId, kind: isKept ? 'asks' : 'error', message: `“${name}” was not saved${rest}` });
   });
   useEffect(() => {
     isShown.current = true;
