@@ -206,7 +206,7 @@ export class AssignmentTasks {
     const reported = requireReported(waiting, taskId);
     return operation.run(async () => {
       const hasPassed = review.decision === 'pass';
-      const placed = hasPassed && reported.ownsScope ? await this.#withCheckout(waiting) : waiting;
+      const placed = hasPassed ? await this.withCheckout(waiting, reported) : waiting;
       // First: the tasks that wait for this one begin with its files.
       if (this.branchFor(placed, reported) !== undefined) await this.#bringTogether(placed, reported, hasPassed);
       // The user may have stopped or changed the plan meanwhile.
@@ -303,10 +303,11 @@ export class AssignmentTasks {
   }
 
   /** The user may have merged the plan's scope and removed it. What is done after that needs another to come together in. */
-  async #withCheckout(plan: AssignmentPlan): Promise<AssignmentPlan> {
+  async withCheckout(plan: AssignmentPlan, { ownsScope }: AssignmentTask): Promise<AssignmentPlan> {
     const { plans, threads } = this.#services;
     const { projectId, coordinatorThreadId } = plan;
-    const coordinator = this.branchOf(plan) ? undefined : await threads.getThread(projectId, coordinatorThreadId);
+    const isProvided = !ownsScope || this.branchOf(plan) !== undefined;
+    const coordinator = isProvided ? undefined : await threads.getThread(projectId, coordinatorThreadId);
     if (!coordinator) return plan;
     const provided = await this.provideOwnCheckout(plan, coordinator);
     const scopeBucketId = provided ?? coordinator.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID;

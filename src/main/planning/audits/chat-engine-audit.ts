@@ -308,13 +308,19 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
 
   // Reviews of single tasks
 
-  async promptCoordinatorForAudit(plan: AssignmentPlan, taskId: string): Promise<void> {
-    const { id, projectId, coordinatorThreadId, content } = plan;
+  async promptCoordinatorForAudit(reported: AssignmentPlan, taskId: string): Promise<void> {
+    const { id, projectId, coordinatorThreadId, content } = reported;
     const { assignments, assignmentPartners, assignmentRun } = this.#services;
     const { threadManager } = this.host;
+    const task = content.tasks.find((candidate) => candidate.id === taskId);
+    // Before its turn, which then begins where the work comes together. Where none can be made, its review says why.
+    const plan = task
+      ? await assignmentRun
+          .withAssignmentApiLock(id, () => assignments.tasks.withCheckout(reported, task))
+          .catch(() => reported)
+      : reported;
     const { settings, workingDirectory } = (await threadManager.getThread(projectId, coordinatorThreadId)) ?? {};
     if (!settings) return;
-    const task = content.tasks.find((candidate) => candidate.id === taskId);
     await assignmentRun.ensureAssignmentApi();
     const token = assignmentRun.assignmentApiCapability({
       role: 'coordinator',
@@ -353,7 +359,11 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
       ...(others.length > 0 ? [`Also waiting for you: ${others.map(({ title }) => `“${title}”`).join(', ')}.`] : []),
       `Inspect the worker thread, the project changes, and "audit-checklist.md", "baseline.txt" and "check.txt" below ${evidence}, and audit every checklist item correctly.`,
       ...(words ? [words] : []),
-      ...(merged.size > 0 ? [`${elsewhere(merged)} Your pass commits them and merges them into your folder.`] : []),
+      ...(merged.size > 0
+        ? [
+            `${elsewhere(merged)} Your pass commits them and merges them into your folder, on the branch ${assignments.tasks.branchOf(plan)}.`,
+          ]
+        : []),
       ...(apart.size > 0
         ? [
             `${elsewhere(apart)} Nothing brings them into yours by itself: when you tell the user that the work is done, name the branch that is still to be merged.`,
