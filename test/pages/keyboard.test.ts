@@ -536,6 +536,33 @@ test('the dock is reached, left and called back by keys', async () => {
   await hasFocus(message(page));
 });
 
+test('a terminal, which takes all other keys, says which leave it: those that the reader chose', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  const { keyboard } = page;
+  const terminal = page.getByRole('textbox', { name: 'Terminal input' });
+  await keyboard.press('Control+,');
+  await page.getByRole('button', { name: 'Keyboard' }).click();
+  await page.getByRole('button', { name: 'Keys for “Go between the message and the dock”' }).click();
+  await keyboard.press('Alt+l');
+  await page.getByRole('button', { name: 'Harnesses' }).click();
+  await page.getByRole('button', { name: 'Install: Antigravity' }).click();
+  await hasFocus(terminal);
+  await keyboard.press('Alt+l');
+  const stop = page.getByRole('button', { name: 'Stop it' });
+  await hasFocus(stop);
+  await keyboard.press('Enter');
+  await stop.waitFor({ state: 'detached' });
+  await keyboard.press('Escape');
+
+  await open(page, 'Upgrade Fastify');
+  await keyboard.press('Control+Shift+S');
+  await hasFocus(terminal);
+  await page.getByText('Alt L leaves it').waitFor();
+  await keyboard.press('Alt+l');
+  await hasFocus(message(page));
+  await page.getByText('Alt L leaves it').waitFor({ state: 'hidden' });
+});
+
 test('a morning without a mouse: no step takes more than five keys, and none loses the keyboard', async () => {
   const page = await host.open({ scenario: 'busy' });
   const { keyboard } = page;

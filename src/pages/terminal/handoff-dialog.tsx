@@ -3,6 +3,7 @@ import { lazy, Suspense, useRef, useState } from 'react';
 import { terminalsOf, type RunningHandoff } from './terminals.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
+import { WayOut } from './way-out.tsx';
 import './terminal.css';
 
 const TerminalView = lazy(() => import('./terminal-view.tsx'));
@@ -47,6 +48,7 @@ export function HandoffDialog({ running }: { running: RunningHandoff }) {
               </>
             )}
             <span className="push" />
+            <WayOut />
             {exitCode === null && running.unseen && (
               <button type="button" className="plain" onClick={() => terminals.endHandoff()}>
                 Stop it

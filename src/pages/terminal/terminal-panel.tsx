@@ -12,6 +12,7 @@ import { vantlesOf } from '../vantles/vantles.ts';
 import { RunMenu } from './run-menu.tsx';
 import { endTerminal } from './running-commands.ts';
 import { machineOf, nameOfTerminal, terminalsOf } from './terminals.ts';
+import { WayOut } from './way-out.tsx';
 import './terminal.css';
 
 const TerminalView = lazy(() => import('./terminal-view.tsx'));
@@ -65,6 +66,7 @@ export function TerminalPanel({ thread }: { thread: Thread }) {
           </button>
         ))}
         <span className="push" />
+        <WayOut />
         <RunMenu thread={thread} />
         <IconButton label="New terminal" icon={Plus} onClick={() => terminals.open(thread)} />
         <IconButton label="End this terminal" icon={X} onClick={() => void endTerminal(workspace, shown.id)} />

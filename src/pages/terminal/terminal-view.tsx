@@ -1,5 +1,6 @@
-import { useEffect, useEffectEvent, useRef } from 'react';
+import { useEffect, useEffectEvent, useRef, type KeyboardEvent } from 'react';
 import { terminalsOf, type TerminalSize } from './terminals.ts';
+import { chordsOf, keysOf } from '../state/shortcuts.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { TEXT_FIELDS } from '../ui/text-fields.ts';
@@ -14,6 +15,9 @@ interface Props {
   /** False where it is only read. */
   takesFocus?: boolean;
 }
+
+/** These lead out of a terminal by whatever keys the reader has chosen; a program gets all others but those of the window. */
+const WAYS_OUT: readonly string[] = ['cross-over', 'palette-anywhere'];
 
 /** The place where a terminal is shown; the terminal itself goes on when nobody looks. */
 export default function TerminalView({ id, start, onEnd, opens, takesFocus = true }: Props) {
@@ -44,5 +48,19 @@ export default function TerminalView({ id, start, onEnd, opens, takesFocus = tru
     const at = document.activeElement;
     if (at?.closest('.composer') || !at?.matches(TEXT_FIELDS)) terminals.screenOf(id, make).focus();
   }, [id, terminals, takesFocus, dockFocus, isCalled]);
-  return <div ref={host} className="terminal-place" />;
+  const leave = (event: KeyboardEvent<HTMLElement>) => {
+    const { api, features, settings } = workspace;
+    const chords = chordsOf(event.nativeEvent, api.windowInfo.platform);
+    const bindings = settings.config.get()?.keybindings;
+    const way = features.shortcuts.find(
+      (each) => WAYS_OUT.includes(each.id) && chords.includes(keysOf(each, bindings)),
+    );
+    if (!way) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const dialog = event.currentTarget.closest('.dialog');
+    if (dialog) dialog.querySelector<HTMLElement>('.answers button')?.focus();
+    else if (way.when?.(workspace) ?? true) way.run(workspace);
+  };
+  return <div ref={host} className="terminal-place" onKeyDownCapture={leave} />;
 }

@@ -2,6 +2,7 @@ import '../terminal/terminal.css';
 import { Dialog } from '@base-ui/react/dialog';
 import { lazy, Suspense, useState } from 'react';
 import { terminalsOf } from '../terminal/terminals.ts';
+import { WayOut } from '../terminal/way-out.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { openServed } from './open-port.ts';
 
@@ -39,6 +40,7 @@ export function ShellDialog({ vantleId, name, onClose }: { vantleId: string; nam
           <div className="answers">
             <span>{hasEnded ? 'The shell has ended.' : 'What you start here ends with this window.'}</span>
             <span className="push" />
+            <WayOut />
             <Dialog.Close className={hasEnded ? 'primary' : 'plain'}>Close</Dialog.Close>
           </div>
         </Dialog.Popup>
