@@ -563,6 +563,30 @@ test('a terminal, which takes all other keys, says which leave it: those that th
   await page.getByText('Alt L leaves it').waitFor({ state: 'hidden' });
 });
 
+test('Tab goes in and out in a text, and on where somebody only comes past', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  const { keyboard } = page;
+  await keyboard.press('Control+Shift+Y');
+  await page.getByRole('treeitem', { name: 'package.json' }).click();
+  const text = page.getByRole('textbox', { name: 'Text of package.json' });
+  const lines = () => text.locator('.cm-line').allInnerTexts();
+  await text.locator('.cm-line').first().click();
+  const before = await lines();
+  await keyboard.press('Home');
+  await keyboard.press('Tab');
+  await soon(lines).toEqual([`  ${before[0]}`, ...before.slice(1)]);
+  await keyboard.press('Shift+Tab');
+  await soon(lines).toEqual(before);
+
+  await page.getByRole('button', { name: 'Close the file' }).focus();
+  await keyboard.press('Tab');
+  await hasFocus(text);
+  await keyboard.press('Tab');
+  await soon(() => text.evaluate((element) => element === document.activeElement)).toBe(false);
+  expect(await lines()).toEqual(before);
+});
+
 test('a morning without a mouse: no step takes more than five keys, and none loses the keyboard', async () => {
   const page = await host.open({ scenario: 'busy' });
   const { keyboard } = page;

@@ -14,6 +14,7 @@ import type { EditedFile, EditedFiles } from './edited-files.ts';
 import { editorLook } from './editor-look.ts';
 import type { AddedText } from './file-body.tsx';
 import { findBar } from './find-bar.tsx';
+import { indentation } from './indentation.ts';
 import { lineEndIn } from './joined-texts.ts';
 import { nameOf } from './path-names.ts';
 import type { WorkFolder } from './work-folder.ts';
@@ -40,7 +41,7 @@ export default function TextEditor({ files, path, file, folder }: Props) {
 
   const start = useEffectEvent(
     // An editor that was here a moment ago has left its state there, not in what is drawn.
-    () => files.all.get().get(path)?.editor ?? withText(stateOf((theirs ?? saved).content), file.recovered),
+    () => files.all.get().get(path)?.editor ?? withText(stateOf((theirs ?? saved).content, path), file.recovered),
   );
   /** Whoever writes elsewhere does not do so into the file that comes beside it; whoever looks through the tree goes on there. */
   const takesFocus = useEffectEvent(() => {
@@ -74,7 +75,12 @@ export default function TextEditor({ files, path, file, folder }: Props) {
     view.contentDOM.setAttribute('aria-label', `Text of ${path}`);
     view.contentDOM.tabIndex = 0;
     // The browser has just put the cursor at the beginning. On a busy computer the editor would hear of it too late.
-    view.contentDOM.addEventListener('focus', () => view.update([]));
+    view.contentDOM.addEventListener('focus', ({ relatedTarget }) => {
+      view.update([]);
+      // Whoever only comes past by Tab goes on with it, and whoever has pressed another key here indents.
+      const isFromOutside = relatedTarget instanceof Node && !view.dom.contains(relatedTarget);
+      if (isFromOutside && !view.contentDOM.matches(':active')) view.setTabFocusMode(Infinity);
+    });
     // The other version is only drawn. Whoever clicks there and writes would do so nowhere, so the cursor stands beside it.
     view.contentDOM.addEventListener('click', ({ target }) => {
       const other = target instanceof Element && target.closest('.cm-deletedLine');
@@ -137,6 +143,8 @@ export default function TextEditor({ files, path, file, folder }: Props) {
         theirs ? unifiedMergeView({ original: theirs.offered, mergeControls: chunkButton, gutter: false }) : [],
       ),
     });
+    // Tab then leads to the buttons between the lines.
+    view?.setTabFocusMode(theirs !== undefined);
     // What there is to choose may lie far from where somebody writes.
     const first = view && getChunks(view.state)?.chunks[0];
     if (first) view.dispatch({ effects: EditorView.scrollIntoView(Math.max(0, first.fromB - 1), { y: 'start' }) });
@@ -186,7 +194,7 @@ const ofOthers = EditorState.transactionFilter.of((put) => {
 /** Whatever ends the lines stays as it is in the file. */
 const lineEndOf = (text: string): string => lineEndIn(text) ?? '\n';
 
-function stateOf(content: string): EditorState {
+function stateOf(content: string, path: string): EditorState {
   return EditorState.create({
     doc: content,
     extensions: [
@@ -195,6 +203,7 @@ function stateOf(content: string): EditorState {
       EditorView.clipboardInputFilter.of((text, { lineBreak }) => text.replace(/\r?\n/g, lineBreak)),
       findBar,
       basicSetup,
+      indentation(content, path),
       EditorView.lineWrapping,
       editorLook,
       language.of([]),
