@@ -157,6 +157,35 @@ test("what git can't tell is never nothing to lose", async () => {
   expect(git(fixture.repo, 'branch', '--list', 'tdl/gone')).toBe('');
 });
 
+test('commits in a submodule that no remote has are told before they go with the checkout, and pushed ones keep nothing', async () => {
+  await using fixture = await worktreeFixture();
+  const { folder, git, commit, service, create } = fixture;
+  const { target, path } = await create('Icons');
+  const remote = join(folder, 'remote.git');
+  git(path, 'remote', 'set-url', 'origin', remote);
+  const add = '-c protocol.file.allow=always submodule add -q -b main'.split(' ');
+  git(path, ...add, remote, 'libs/brand');
+  git(path, 'commit', '-qm', 'With the brand');
+  git(path, 'push', '-q', 'origin', 'HEAD');
+  const brand = join(path, 'libs/brand');
+  git(brand, 'config', 'user.name', 'Test');
+  git(brand, 'config', 'user.email', 'test@example.invalid');
+  const atStake = async () => (await service.preflight('detach', target)).dirtyFiles;
+  expect(await atStake()).toEqual([]);
+  commit(brand, 'icon.svg', 'drawn');
+  git(path, 'commit', '-qam', 'With the icon');
+  git(path, 'push', '-q', 'origin', 'HEAD');
+  expect(await atStake()).toEqual(['libs/brand (1 commit that is not pushed)']);
+  const project = { projectId: 'p', scopeBucketId: 'default' };
+  // They stay where they are while the scope does.
+  expect((await service.mergePreflight(target, project, 'merge-keep')).dirtyFiles).toEqual([]);
+
+  git(brand, 'push', '-q', 'origin', 'HEAD:icons');
+  const { confirmationId } = await service.preflight('detach', target);
+  await service.confirmDetach(target, confirmationId);
+  expect(existsSync(path)).toBe(false);
+});
+
 test('a scope goes with its checkout and, if wanted, its branch; its threads are settled in between', async () => {
   const ended: [string, boolean][] = [];
   await using fixture = await worktreeFixture({

@@ -1,10 +1,11 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { count } from '../../../lib/count.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
 import { CHECKOUT_OF_ITS_OWN, readIgnoredWork } from '../../git/ignored-work.ts';
 import { SCRATCH_FOLDER } from './kept-scratch.ts';
-import { readCommit, refOf, runGit } from './worktree-git.ts';
+import { readCommit, readUnpushedSubmodules, refOf, runGit } from './worktree-git.ts';
 
 const MAX_DIRTY_FILES = 200;
 
@@ -17,8 +18,8 @@ interface StatusEntry {
 export interface WorkMeasurement {
   /** At most 200 files. Commits on no branch and what could not be checked come first: a long list is told by its beginning. */
   dirtyFiles: string[];
-  /** The same of what git ignores. */
-  ignoredFiles: string[];
+  /** The same of what no commit of the branch would hold: files that git ignores, and commits in submodules. */
+  uncommittable: string[];
   unpushedCommits: number;
   /** Those that no other branch has either. */
   soleCommits: number;
@@ -40,20 +41,20 @@ export async function measureWork(
   repoPath: string | undefined,
 ): Promise<WorkMeasurement> {
   const isThere = repoPath !== undefined && (await pathIsAccessible(worktreePath));
-  const [{ dirtyFiles, ignoredFiles, stamps }, unpushed] = await Promise.all([
+  const [{ dirtyFiles, uncommittable, stamps }, unpushed] = await Promise.all([
     isThere
       ? measureCheckout(worktreePath, repoPath)
-      : { dirtyFiles: [], ignoredFiles: [], stamps: new Map<string, string>() },
+      : { dirtyFiles: [], uncommittable: [], stamps: new Map<string, string>() },
     countCommits(repoPath ?? worktreePath, branch).catch((error: unknown) => errorText(error)),
   ]);
-  if (typeof unpushed !== 'string') return { dirtyFiles, ignoredFiles, ...unpushed, stamps };
+  if (typeof unpushed !== 'string') return { dirtyFiles, uncommittable, ...unpushed, stamps };
   const problem = isThere ? [`commits that are not pushed could not be counted (${unpushed})`] : [];
-  return { dirtyFiles: [...problem, ...dirtyFiles], ignoredFiles, unpushedCommits: 0, soleCommits: 0, stamps };
+  return { dirtyFiles: [...problem, ...dirtyFiles], uncommittable, unpushedCommits: 0, soleCommits: 0, stamps };
 }
 
 /** Everything that goes with a checkout. */
-export function filesAtStake({ dirtyFiles, ignoredFiles }: WorkMeasurement): string[] {
-  return [...dirtyFiles, ...ignoredFiles].slice(0, MAX_DIRTY_FILES);
+export function filesAtStake({ dirtyFiles, uncommittable }: WorkMeasurement): string[] {
+  return [...dirtyFiles, ...uncommittable].slice(0, MAX_DIRTY_FILES);
 }
 
 /** Whether something is there now that the earlier measurement did not show. */
@@ -75,10 +76,11 @@ async function measureCheckout(
 ): Promise<Omit<WorkMeasurement, 'unpushedCommits' | 'soleCommits'>> {
   try {
     // The short form names a new folder once, whatever is added to it.
-    const [shown, every, ignored, loose] = await Promise.all([
+    const [shown, every, ignored, submodules, loose] = await Promise.all([
       readStatus(worktreePath, CHECKOUT_OF_ITS_OWN, '--ignore-submodules=none', '--untracked-files=normal'),
       readStatus(worktreePath, CHECKOUT_OF_ITS_OWN, '--ignore-submodules=none', '--untracked-files=all'),
       readIgnoredWork(worktreePath, repoPath, SCRATCH_FOLDER),
+      readUnpushedSubmodules(worktreePath),
       runGit(
         [...CHECKOUT_OF_ITS_OWN, 'rev-list', '--count', 'HEAD', '--not', '--branches', '--remotes', '--tags', '--'],
         {
@@ -99,9 +101,16 @@ async function measureCheckout(
       dirtyFiles.unshift(`commits on no branch: ${loose.trim()}`);
       stamps.set('HEAD', loose.trim());
     }
-    return { dirtyFiles, ignoredFiles: ignored.map((path) => `${path} (ignored by git)`), stamps };
+    for (const { name, commits } of submodules) stamps.set(`commits in ${name}`, String(commits));
+    const uncommittable = [
+      ...submodules.map(
+        ({ name, commits }) => `${name} (${count(commits, 'commit that is', 'commits that are')} not pushed)`,
+      ),
+      ...ignored.map((path) => `${path} (ignored by git)`),
+    ];
+    return { dirtyFiles, uncommittable, stamps };
   } catch (error) {
-    return { dirtyFiles: [unreadable(error)], ignoredFiles: [], stamps: new Map([['', 'unreadable']]) };
+    return { dirtyFiles: [unreadable(error)], uncommittable: [], stamps: new Map([['', 'unreadable']]) };
   }
 }
 

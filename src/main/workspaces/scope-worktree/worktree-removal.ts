@@ -1,12 +1,12 @@
 import { rename, rm } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import { errorText } from '../../../lib/error-text.ts';
 import { Logger } from '../../base/logger.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
 import { CHECKOUT_OF_ITS_OWN, readIgnoredWork } from '../../git/ignored-work.ts';
 import { keepScratch, SCRATCH_FOLDER } from './kept-scratch.ts';
 import { temporaryPathBeside } from './temporary-paths.ts';
-import { listWorktrees, LONG_GIT_TIMEOUT_MS, runGit } from './worktree-git.ts';
+import { listWorktrees, LONG_GIT_TIMEOUT_MS, readUnpushedSubmodules, runGit } from './worktree-git.ts';
 import type { WorktreeHost } from './worktree-host.ts';
 
 /**
@@ -41,14 +41,12 @@ async function isDisposable(repoPath: string, worktreePath: string): Promise<boo
   try {
     const shown = ['--porcelain', '-z', '--ignore-submodules=none', '--untracked-files=normal'];
     const status = await runGit([...CHECKOUT_OF_ITS_OWN, 'status', ...shown], { cwd: worktreePath });
-    const gitFolder = (await runGit(['rev-parse', '--absolute-git-dir'], { cwd: worktreePath })).trim();
     const registration = (await listWorktrees(repoPath)).find(({ path }) => path === worktreePath);
-    // Submodules keep their commits in the folder that goes with the registration.
     return (
       status === '' &&
       (await readIgnoredWork(worktreePath, repoPath, SCRATCH_FOLDER)).length === 0 &&
       registration?.locked !== true &&
-      !(await pathIsAccessible(join(gitFolder, 'modules')))
+      (await readUnpushedSubmodules(worktreePath)).length === 0
     );
   } catch (error) {
     Logger.info('A checkout could not be read before its removal:', error);
