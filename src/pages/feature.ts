@@ -33,7 +33,7 @@ export interface Feature extends Slots {
   /** Drawn in place of the usual card, in the conversation and on the rail. */
   cards?: readonly { takes: (card: WaitingCard) => boolean; Card: FC<CardProps> }[];
   /** Draws what an agent says, where it says it in a form of its own. */
-  answers?: readonly { takes: (thread: Thread) => boolean; Words: FC<WordsProps> }[];
+  answers?: readonly ({ takes: (thread: Thread) => boolean } & AnswerForm)[];
   /** Drawn in place of the usual row of a call. */
   toolRows?: readonly { takes: (part: ToolPart) => boolean; Row: FC<ToolRowProps> }[];
 
@@ -212,6 +212,12 @@ export interface CardProps {
   card: WaitingCard;
   thread: Thread;
   focus: boolean;
+}
+
+export interface AnswerForm {
+  Words: FC<WordsProps>;
+  /** The same in Markdown, for those who copy or hear it. */
+  said: (text: string) => string;
 }
 
 export interface WordsProps {

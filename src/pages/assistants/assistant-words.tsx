@@ -10,10 +10,9 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
 import { assistantsOf } from './assistants.ts';
+import { THREAD_LINK } from './said-words.ts';
 import { ThreadRow } from './thread-row.tsx';
 
-/** Stands alone on the last line of what was written on behalf of another conversation. */
-const THREAD_LINK = /\s*^@thread:([\w-]+)\s*$/m;
 const PRESENTING = new RegExp(`^(?:\`{3,}|~{3,})${KNOWLEDGE_BLOCK}\\s*$`, 'm');
 
 /** What an assistant says, without what is meant for the app. */

@@ -9,6 +9,7 @@ import { AssistantWords } from './assistant-words.tsx';
 import { assistantEntries } from './assistant-entries.ts';
 import { assistantsOf } from './assistants.ts';
 import { dispatchedOf } from './dispatched.ts';
+import { saidByAssistant } from './said-words.ts';
 import { HandOverRow, isHandOver } from './hand-over-row.tsx';
 
 const ThreadOwner = later(async () => (await import('./thread-owner.tsx')).ThreadOwner, { ahead: true });
@@ -30,7 +31,9 @@ export const assistants: Feature = {
   },
   newHere,
   Offers: ({ thread }) => thread.assistantId !== undefined && <RecapOffer thread={thread} />,
-  answers: [{ takes: ({ projectId }) => projectId === ASSISTANT_SPACE_ID, Words: AssistantWords }],
+  answers: [
+    { takes: ({ projectId }) => projectId === ASSISTANT_SPACE_ID, Words: AssistantWords, said: saidByAssistant },
+  ],
   toolRows: [{ takes: isHandOver, Row: HandOverRow }],
   pages: [
     {

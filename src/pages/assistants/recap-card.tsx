@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { assistantKnowledgeComplete } from '../../lib/assistants/assistant.ts';
 import {
   type AssistantRecap,
@@ -64,6 +64,7 @@ function latestRecap(messages: readonly AgentMessage[]): Presented | undefined {
 
 function RecapCard({ thread, assistant, recap }: { thread: Thread; assistant: Assistant; recap: AssistantRecap }) {
   const workspace = useWorkspace();
+  const { notices } = workspace;
   const assistants = assistantsOf(workspace);
   const library = useStore(utilitiesOf(workspace).list)?.value ?? [];
   const [busy, setBusy] = useState(false);
@@ -72,18 +73,16 @@ function RecapCard({ thread, assistant, recap }: { thread: Thread; assistant: As
   const isFirst = !assistantKnowledgeComplete(assistant);
   const { connections = [], delivery = assistant.delivery, priority = assistant.priority } = plan;
   const schedule = scheduleOfRecap(recap, assistant);
+  const title = isFirst ? `Let ${name} work like this?` : `Change ${name} like this?`;
+  // No agent stands still for it, so nothing else tells those who hear the window that it waits.
+  useEffect(() => notices.say(title, 'recap'), [notices, title]);
   const save = async () => {
     setBusy(true);
     await assistants.saveRecap(thread, recap);
     setBusy(false);
   };
   return (
-    <CardFrame
-      mark="review"
-      label="Instructions"
-      title={isFirst ? `Let ${name} work like this?` : `Change ${name} like this?`}
-      focus={false}
-    >
+    <CardFrame mark="review" label="Instructions" title={title} focus={false}>
       <dl className="facts">
         <dt>Runs</dt>
         <dd>{schedule ? describeSchedule(schedule) : 'Only when you ask'}</dd>

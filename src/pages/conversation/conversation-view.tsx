@@ -23,12 +23,11 @@ import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useKeys } from '../ui/use-keys.ts';
 import { ForeignRunLine, useForeignRun } from './foreign-run.tsx';
 import { JumpList } from './jump-list.tsx';
-import { Markdown } from './markdown/markdown.tsx';
 import { RunningLine } from './running-line.tsx';
 import { SpokenLine, useNextCard } from './spoken-line.tsx';
 import { useToldBelow } from './told-below.ts';
 import { TurnList } from './turn-list.tsx';
-import { AnswerWords } from './turn-view.tsx';
+import { AnswerWords, answerForm } from './answer-words.ts';
 import { makeTurnReader } from './turns.ts';
 import { useCurrentThread } from './use-current-thread.ts';
 
@@ -91,7 +90,6 @@ function NothingOpen() {
 }
 
 const NO_CARDS = [] as const;
-const PLAIN_WORDS = { Words: Markdown };
 
 function Open({
   thread,
@@ -102,8 +100,9 @@ function Open({
   open: OpenThread;
   foreignRun: ForeignRun | undefined;
 }) {
-  const { features, threads, waiting, navigation } = useWorkspace();
-  const words = features.answers.find(({ takes }) => takes(thread)) ?? PLAIN_WORDS;
+  const workspace = useWorkspace();
+  const { threads, waiting, navigation } = workspace;
+  const words = answerForm(workspace, thread);
 
   const load = useStore(conversation.load);
   const { messages, grewAtStart } = useStore(conversation.shown);
@@ -182,7 +181,7 @@ function Open({
         </>
       )}
       <NextMessages thread={thread} conversation={conversation} />
-      <SpokenLine thread={thread} changes={changes} turn={isPast ? undefined : current} />
+      <SpokenLine thread={thread} changes={changes} turn={isPast ? undefined : current} said={words.said} />
     </>
   );
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { API_CONTRACT_HEADING } from '../../lib/assignment/api-access.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { saidByAssistant } from '../assistants/said-words.ts';
 import { heardTurn } from './heard-words.ts';
 import { wordsFor } from './spoken-line.tsx';
 import { makeTurnReader } from './turns.ts';
@@ -10,6 +11,19 @@ test('whoever hears a worker’s brief does not hear the key to the interface th
   const part = { type: 'text', id: 't', messageID: 'm', text } as const;
   const [turn] = makeTurnReader()([{ id: 'm', role: 'user', createdAt: 1, parts: [part] }]);
   expect(turn && heardTurn(turn)).toBe('Add it up.');
+});
+
+test.each([
+  [
+    'I look each morning.',
+    'I look each **morning**.\n````knowledge\n## Work\nLook.\n````\n```assistant\n{"scheduled":true}\n```',
+  ],
+  ['Two letters came.', 'Counted. <assistant_result>Two letters came.</assistant_result>'],
+  ['It is done.', 'It is done.\n\n@thread:t-1'],
+])('what an assistant writes for the app is not heard: “%s”', (words, text) => {
+  const part = { type: 'text', id: 't', messageID: 'a', text } as const;
+  const [turn] = makeTurnReader()([{ id: 'a', role: 'assistant', createdAt: 1, completedAt: 2, parts: [part] }]);
+  expect(turn && heardTurn(turn, saidByAssistant)).toBe(words);
 });
 
 test.each([

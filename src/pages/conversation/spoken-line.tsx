@@ -3,8 +3,10 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { brokeOff } from '../../lib/workspace/thread-needs.ts';
 import type { Changes } from '../changes/changes.ts';
 import type { WaitingCard } from '../state/cards.ts';
+import type { AnswerForm } from '../feature.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { useSelected } from '../state/store.ts';
+import { isAtWork } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { useLate } from '../ui/state-line.tsx';
@@ -12,15 +14,25 @@ import { heardAnswer } from './heard-words.ts';
 import { endOf } from './told-below.ts';
 import type { Turn } from './turns.ts';
 
-/** For those who hear the window: one line when the agent asks or comes to rest. The line in view changes all the time. */
-export function SpokenLine({ thread, changes, turn }: { thread: Thread; changes: Changes; turn: Turn | undefined }) {
+/** For those who hear the window: one line when the agent begins, asks or comes to rest. The line in view changes all the time. */
+export function SpokenLine({
+  thread,
+  changes,
+  turn,
+  said,
+}: {
+  thread: Thread;
+  changes: Changes;
+  turn: Turn | undefined;
+  said: AnswerForm['said'];
+}) {
   const messageId = turn?.ask?.message.id;
   const files = useSelected(
     changes.turns,
     (turns) => turns?.find(({ sourceMessageId }) => sourceMessageId === messageId)?.changes.length ?? 0,
   );
   const { threads, notices } = useWorkspace();
-  const words = wordsFor(threads.withTurn(thread), files, turn);
+  const words = wordsFor(threads.withTurn(thread), files, turn, said);
   // The message below has the keyboard in every thread.
   const [title] = useState(thread.title);
   useEffect(() => notices.say(title, 'open thread'), [notices, title]);
@@ -28,7 +40,7 @@ export function SpokenLine({ thread, changes, turn }: { thread: Thread; changes:
   const { statusAt } = thread;
   const askedAt = turn?.ask?.message.createdAt ?? 0;
   const [known, setKnown] = useState({ statusAt, askedAt });
-  if (askedAt !== known.askedAt) setKnown({ statusAt, askedAt });
+  if (askedAt !== known.askedAt) setKnown({ statusAt: isAtWork(thread) ? known.statusAt : statusAt, askedAt });
   const isNews = statusAt !== known.statusAt;
   return <Spoken words={isNews ? words : ''} />;
 }
@@ -54,8 +66,16 @@ export const Spoken = ({ words }: { words: string }) => (
 /** The files of a turn are known a moment after its end. */
 const Settled = ({ children }: { children: string }) => useLate() && children;
 
-export function wordsFor(thread: Thread, files: number, turn: Turn | undefined): string {
+export function wordsFor(
+  thread: Thread,
+  files: number,
+  turn: Turn | undefined,
+  said: AnswerForm['said'] = String,
+): string {
   switch (thread.status) {
+    case 'planning':
+    case 'executing':
+      return 'The agent is at work.';
     case 'awaiting_approval':
       return 'The agent asks you something.';
     case 'spec':
@@ -65,7 +85,7 @@ export function wordsFor(thread: Thread, files: number, turn: Turn | undefined):
       if (endOf(turn)) return '';
       return thread.waitsFor && thread.waitsFor !== 'user'
         ? ''
-        : `The agent has finished${files > 0 ? ` with ${count(files, 'changed file')}` : ''}. ${turn ? heardAnswer(turn) : ''}`.trim();
+        : `The agent has finished${files > 0 ? ` with ${count(files, 'changed file')}` : ''}. ${turn ? heardAnswer(turn, said) : ''}`.trim();
     case 'working-paused':
       return 'The turn is paused.';
     case 'interrupted':

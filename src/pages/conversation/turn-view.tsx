@@ -1,5 +1,5 @@
 import { Copy } from 'lucide-react';
-import { createContext, memo, useContext, useMemo, useState, type FC, type ReactNode } from 'react';
+import { memo, useContext, useMemo, useState, type ReactNode } from 'react';
 import type { AgentTaskItem } from '../../lib/conversation/agent-task-list.ts';
 import { saidAt } from '../../lib/conversation/said-at.ts';
 import { CONNECTION_LOST, CONNECTION_WAIT } from '../../lib/connection-failure.ts';
@@ -8,19 +8,18 @@ import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import { ChangesElsewhere } from '../changes/changes-elsewhere.tsx';
 import { TurnChanges } from '../changes/turn-changes.tsx';
 import type { Changes } from '../changes/changes.ts';
-import type { WordsProps } from '../feature.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { inWords, timesInWords } from '../ui/times.ts';
 import { useNow, useWhen } from '../ui/use-now.ts';
 import { AgentRow } from './steps/agent-row.tsx';
+import { AnswerWords } from './answer-words.ts';
 import { AskActions } from './ask-actions.tsx';
 import { DidRow } from './steps/did-row.tsx';
 import { Failure } from './failure.tsx';
 import { wordsOf } from './heard-words.ts';
 import { HeldSteer } from './held-steer.tsx';
 import { copyFormatted } from './markdown/copy-formatted.ts';
-import { Markdown } from './markdown/markdown.tsx';
 import { Picture, ShownWith } from './markdown/picture.tsx';
 import { ShownFile } from './shown-file.tsx';
 import { Speaker } from './speaker.tsx';
@@ -131,7 +130,8 @@ export const StretchView = memo(function StretchView({
 
 function CopyAnswer({ turn }: { turn: Turn }) {
   const { notices } = useWorkspace();
-  const answer = answerOf(turn);
+  const { said } = useContext(AnswerWords);
+  const answer = answerOf(turn, said);
   if (answer === '') return null;
   return (
     <IconButton label="Copy the answer" icon={Copy} onClick={() => void notices.attempt(() => copyFormatted(answer))} />
@@ -228,9 +228,6 @@ function Question({ turn, aside, actions }: { turn: Turn & { ask: Ask }; aside: 
     </div>
   );
 }
-
-/** How the agents of the conversation write. */
-export const AnswerWords = createContext<{ Words: FC<WordsProps> }>({ Words: Markdown });
 
 const Item = memo(function Item({
   item,

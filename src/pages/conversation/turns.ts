@@ -384,5 +384,5 @@ function withOneTaskList(items: readonly TurnItem[]): TurnItem[] {
 }
 
 /** What the agent said in a turn, without what it did. */
-export const answerOf = ({ items }: Turn): string =>
-  items.flatMap((item) => (item.kind === 'text' ? [item.text] : [])).join('\n\n');
+export const answerOf = ({ items }: Turn, said: (text: string) => string): string =>
+  items.flatMap((item) => (item.kind === 'text' ? [said(item.text)] : [])).join('\n\n');

@@ -1,9 +1,10 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useRef, type RefObject } from 'react';
+import { useContext, useEffect, useEffectEvent, useLayoutEffect, useRef, type RefObject } from 'react';
 import type { VirtualizerHandle } from 'virtua';
 import { foundPlaces } from '../../lib/search/found-places.ts';
 import type { Conversation, Place } from '../state/conversation.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { AnswerWords } from './answer-words.ts';
 import { showFound } from './found-words.ts';
 import { heardTurn } from './heard-words.ts';
 import type { Row } from './turn-list.tsx';
@@ -30,6 +31,7 @@ export function useJumps(
 ): void {
   const { navigation, notices } = useWorkspace();
   const { sought } = navigation;
+  const { said } = useContext(AnswerWords);
   const jump = useStore(conversation.jump);
   const aim = useRef<(Place & { since: number }) | null>(null);
   const go = useEffectEvent((wanted: NonNullable<typeof jump>) => {
@@ -62,7 +64,7 @@ export function useJumps(
     const isInQuestion = foundPlaces(turn?.ask?.text ?? '', query).length > 0;
     const index = holding < 0 || isInQuestion ? found.index : holding;
     view.scrollToIndex(index, { align: 'start' });
-    if (turn) notices.say(heardTurn(turn), 'shown message');
+    if (turn) notices.say(heardTurn(turn, said), 'shown message');
     const since = Date.now();
     aim.current = { id: rows[index]?.stretch.id ?? '', above: 0, since };
     if (!query) return;

@@ -1,4 +1,5 @@
 import type { SynthesizedSegment } from '../../lib/types/speech.ts';
+import { answerForm } from '../conversation/answer-words.ts';
 import { answerOf, makeTurnReader } from '../conversation/turns.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
@@ -32,10 +33,12 @@ export class ReadAloud {
   /** Stops, or reads the newest answer of the open conversation. */
   async toggle(): Promise<void> {
     if (this.now.get()) return this.stop();
+    const thread = this.#workspace.currentThread();
     const messages = this.#workspace.open.get()?.conversation.shown.get().messages ?? [];
-    const turn = makeTurnReader()(messages).findLast((each) => answerOf(each) !== '');
+    const said = thread ? answerForm(this.#workspace, thread).said : String;
+    const turn = makeTurnReader()(messages).findLast((each) => answerOf(each, said) !== '');
     if (!turn) throw new Error('There is no answer to read yet.');
-    await this.read(turn.lastId, answerOf(turn));
+    await this.read(turn.lastId, answerOf(turn, said));
   }
 
   async read(id: string, markdown: string): Promise<void> {
