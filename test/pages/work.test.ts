@@ -214,13 +214,27 @@ describe('files', () => {
     await soon(() => callsOf(page, 'app:confirmClose')).toHaveLength(1);
     expect(await page.evaluate(() => standIn.world.texts['README.md'])).toBe('a $1 fee, he said!!');
 
+    // Whoever leaves before a save is through finds the words again.
+    await text.press('End');
+    await page.keyboard.type('?');
+    await page.evaluate(() => standIn.held.set('projectFiles:save', Promise.withResolvers()));
+    await close();
+    await page.getByRole('button', { name: 'Save it' }).click();
+    await page.getByText('README.md is not saved yet. What you changed there is kept for next time.').waitFor();
+    await page.getByRole('button', { name: 'Quit', exact: true }).click();
+    await soon(() => callsOf(page, 'app:confirmClose')).toHaveLength(2);
+    const kept = () => page.evaluate(() => Object.values(standIn.world.keptTexts ?? {}).join());
+    expect(await kept()).toContain('he said!!?');
+    await page.evaluate(() => standIn.held.get('projectFiles:save')?.resolve());
+    await soon(kept).toBe('');
+
     await page.evaluate(() => standIn.failing.set('thread:setDraftState', 'The disk is full.'));
     await page.getByRole('textbox', { name: 'Message', exact: true }).fill('And the rest');
     await close();
     await page.getByText(/^What you wrote in “.+” is not saved. Quitting loses/).waitFor();
     await page.evaluate(() => standIn.failing.clear());
     await page.getByRole('button', { name: 'Save it' }).click();
-    await soon(() => callsOf(page, 'app:confirmClose')).toHaveLength(2);
+    await soon(() => callsOf(page, 'app:confirmClose')).toHaveLength(3);
   });
 
   test('take the keys of the tree until somebody enters the text, which outlives its file', async () => {

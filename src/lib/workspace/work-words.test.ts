@@ -115,6 +115,14 @@ test.each<[string, Work, Partial<Record<'close' | 'quit' | 'update' | 'delete' |
       update: '1 unsaved file',
     },
   ],
+  [
+    'a file that waits to be saved on a machine out of reach',
+    { kind: 'file', name: 'totals.ts', endsWith: 'nothing' },
+    {
+      close: `${NONE_AT_WORK} totals.ts is not saved yet. What you changed there is kept for next time.`,
+      quit: 'totals.ts is not saved yet. What you changed there is kept for next time.',
+    },
+  ],
 ])('%s', (_name, work, words) => {
   const all = [work];
   // Without a window the app stays for what goes on, and the question says that it does.

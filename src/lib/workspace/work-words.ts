@@ -64,6 +64,7 @@ export function quitWords(work: readonly Work[], waiting: readonly string[] = []
       `${count(answers, 'answer is', 'answers are')} not saved yet, and quitting loses ${answers === 1 ? 'it' : 'them'}.`,
     stopped && `${stopped}. Quitting stops that.`,
     files && `${files}. Quitting loses what you changed there.`,
+    keptWords(work),
   );
 }
 
@@ -77,7 +78,14 @@ export function closeWords(work: readonly Work[], waiting: readonly string[] = [
     'The browser, previews and terminals of this window end.',
     ...otherWork(ending).map((phrase) => `${phrase}: that is stopped.`),
     files && `${files}: that is lost.`,
+    keptWords(work),
   );
+}
+
+/** Of files that somebody asked to save, and whose disk or machine has not taken them. */
+function keptWords(work: readonly Work[]): string {
+  const files = unsavedFiles(work.filter((each) => !endsWithApp(each)));
+  return files && `${files} yet. What you changed there is kept for next time.`;
 }
 
 function goingOnWords(work: readonly Work[], waiting: readonly string[]): string | false {

@@ -443,6 +443,27 @@ test('a text on a machine out of reach stays shown and is asked for more seldom;
   expect(state()?.saved?.content).toBe('again');
 });
 
+test('whoever saves before a machine out of reach has shown the file anew hears that the save waits', async () => {
+  const file = { path: 'a.txt', content: 'one', revision: 'one', size: 3, modifiedAt: 0 };
+  const read = vi.fn(async () => file);
+  const disk = { read, write: async () => file, changedAt: async () => undefined, isFar: true };
+  const notices = new Notices();
+  const files = new EditedFiles(disk, notices, new UnsavedTexts(new TextKeeper().nextPage(), 'p'));
+  await files.show('a.txt');
+  vi.useFakeTimers();
+  const answer = Promise.withResolvers<typeof file>();
+  read.mockReturnValueOnce(answer.promise);
+  void files.show('a.txt');
+  const saved = files.save('a.txt', 'one');
+  await vi.advanceTimersByTimeAsync(5_000);
+  vi.useRealTimers();
+  const said = () => notices.list.get().map(({ message }) => message);
+  expect(said()).toEqual(['a.txt is not saved yet: its machine has not answered.']);
+  answer.resolve(file);
+  expect(await saved).toBe(true);
+  expect(said()).toEqual([]);
+});
+
 test('words that are written while the disk tells that the file is gone stay', async () => {
   const { files, put, write, asked } = openFile();
   await files.show('a.txt');

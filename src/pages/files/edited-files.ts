@@ -238,6 +238,13 @@ export class EditedFiles {
    * Only the version that somebody saw there and chose to replace is written over.
    */
   save(path: string, text: string, replaced?: ProjectTextFile): Promise<boolean> {
+    const save = () => this.#save(path, text, replaced);
+    // Its machine may still owe an answer to what was asked before.
+    const waits = `${path} is not saved yet: its machine has not answered.`;
+    return this.#disk.isFar ? this.#notices.whileSlow(idOf(path), waits, save) : save();
+  }
+
+  #save(path: string, text: string, replaced?: ProjectTextFile): Promise<boolean> {
     const joins = this.#joins.get(path);
     return this.#turns.run(path, async () => {
       const known = this.all.get().get(path);
@@ -260,10 +267,7 @@ export class EditedFiles {
           else this.#notices.fail(error, idOf(path));
           return anew;
         });
-      const waits = `${path} is not saved yet: its machine has not answered.`;
-      const written = await (this.#disk.isFar
-        ? this.#notices.whileSlow(idOf(path), waits, () => write(began))
-        : write(began));
+      const written = await write(began);
       if (!written) return false;
       this.#notices.dismiss(idOf(path));
       const { editor } = this.all.get().get(path) ?? {};

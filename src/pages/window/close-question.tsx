@@ -15,6 +15,8 @@ interface Question extends CloseRequest {
   held: number;
   /** Which thread would go on by itself, and when. */
   resumes: string;
+  /** Somebody asked to save what is not saved, so the window leaves it behind for the next one. */
+  isSaving?: boolean;
   /** What is still not saved could not be. */
   hasTried?: boolean;
 }
@@ -40,7 +42,7 @@ export function CloseQuestion() {
             if (!(await mayLeavePages(workspace))) return void notices.attempt(() => api.invoke('app:declineClose'));
             const asked = {
               ...sent,
-              work: withUnsaved(sent.work, unsavedIn(workspace, sent)),
+              work: withUnsaved(workspace, sent),
               waiting: [...threads.all.get().values()]
                 .filter((thread) => needOf(thread) === 'answer')
                 .map(({ id }) => id),
@@ -60,7 +62,7 @@ export function CloseQuestion() {
   if (!request) return null;
   const answer = (confirmed: boolean) => {
     question.set(null);
-    if (confirmed && !request.install) folders.leaveUnsaved();
+    if (confirmed && !request.install && !request.isSaving) folders.leaveUnsaved();
     if (!confirmed && request.hasTried) showUnsaved(workspace);
     void notices.attempt(() => {
       if (!confirmed) return api.invoke('app:declineClose');
@@ -69,10 +71,13 @@ export function CloseQuestion() {
     });
   };
   const save = async () => {
+    const asked = { ...request, isSaving: true, hasTried: false };
+    asked.work = withUnsaved(workspace, asked);
+    question.set(asked);
     await Promise.all([folders.saveAll(), drafts.flush()]);
-    // A slow disk leaves time to choose otherwise.
-    if (question.get() !== request) return;
-    const left = { ...request, work: withUnsaved(request.work, unsavedIn(workspace, request)), hasTried: true };
+    // A slow disk, or a machine out of reach, leaves time to choose otherwise.
+    if (question.get() !== asked) return;
+    const left = { ...asked, work: withUnsaved(workspace, asked), hasTried: true };
     if (request.park || quitWords(left.work)) question.set(left);
     else answer(true);
   };
@@ -119,14 +124,18 @@ function showUnsaved({ folders, navigation, threads }: Workspace): void {
   else if (!isSeen && opened) navigation.openPage('opened-file', opened);
 }
 
-/** A next version begins with the files that are not saved. Drafts are only left where they could not be saved. */
-const unsavedIn = ({ folders, drafts, threads }: Workspace, { install }: CloseRequest): string[] => [
-  ...drafts.unsaved().map((id) => `What you wrote in “${threads.get(id)?.title ?? 'a thread'}”`),
-  ...(install ? [] : folders.unsaved()),
-];
-
-/** The window itself knows best what it has not saved. */
-const withUnsaved = (work: readonly Work[], files: readonly string[]): Work[] => [
-  ...work.filter(({ kind }) => kind !== 'file'),
-  ...files.map((name): Work => ({ kind: 'file', name, endsWith: 'window' })),
-];
+/**
+ * The window itself knows best what it has not saved. A next version begins with the files that are not. Drafts are only
+ * left where they could not be saved.
+ */
+function withUnsaved(
+  { folders, drafts, threads }: Workspace,
+  { work, install, isSaving }: CloseRequest & Pick<Question, 'isSaving'>,
+): Work[] {
+  const unsaved = (name: string, endsWith: Work['endsWith']): Work => ({ kind: 'file', name, endsWith });
+  return [
+    ...work.filter(({ kind }) => kind !== 'file'),
+    ...drafts.unsaved().map((id) => unsaved(`What you wrote in “${threads.get(id)?.title ?? 'a thread'}”`, 'window')),
+    ...(install ? [] : folders.unsaved().map((path) => unsaved(path, isSaving ? 'nothing' : 'window'))),
+  ];
+}
