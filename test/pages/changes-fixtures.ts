@@ -171,6 +171,7 @@ export function planUndo(turn: TurnCheckpointSummary | undefined, { paths }: Und
     paths: ready,
     sure: ready.filter((path) => !shared.includes(path) && !unnamed.includes(path)),
     left: open.filter(isChanged).map((path) => ({ path, reason: CHANGED_SINCE })),
+    missing: [],
     shared,
     others: ['Rotate the webhook secret'],
     unnamed,

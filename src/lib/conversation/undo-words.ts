@@ -42,6 +42,7 @@ const pathOf = ({ path }: LeftFile): string => path;
 
 /** What somebody should know before they undo a turn. */
 export function warningsOf({
+  missing,
   shared,
   others,
   unnamed,
@@ -52,6 +53,8 @@ export function warningsOf({
   const who = others.length > 0 ? others.map((title) => `“${title}”`).join(' and ') : 'Other threads';
   const they = others.length === 1 ? 'it' : 'they';
   return [
+    missing.length > 0 &&
+      `${named(missing)} ${missing.length === 1 ? 'is' : 'are'} no longer in place. What was moved stays where it is now.`,
     shared.length > 0 &&
       `${who} worked on ${named(shared)}, too: what ${they} wrote there since the turn began goes with it.`,
     notKept.length > 0 && `${notKeptInWords(notKept)} can’t be brought back.`,

@@ -33,6 +33,8 @@ export interface UndoOutcome {
 export interface UndoPlan extends UndoOutcome {
   /** Of `paths`, those that are the turn's own and hold no text of the others: they may go back alone. */
   sure: string[];
+  /** Of `paths`, those that the turn made and that are not there any more: somebody has deleted or moved them. */
+  missing: string[];
   /** Of `paths`, those in which other threads were at work, too. */
   shared: string[];
   /** Those threads, by their titles. */

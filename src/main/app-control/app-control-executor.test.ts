@@ -31,6 +31,7 @@ function control(permissionLevel: PermissionLevel, openBrowser?: OpenBrowser) {
       paths: ['a.ts', 'b.ts'],
       sure: ['a.ts'],
       left: [],
+      missing: [],
       shared: ['b.ts'],
       others: ['Webhooks'],
       unnamed: [],

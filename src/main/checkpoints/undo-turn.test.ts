@@ -92,6 +92,14 @@ test('all that a message led to goes back, but for what changed since, which is 
   expect(['a.txt', 'c.txt'].map(read)).toEqual(['whole', 'c']);
 });
 
+test('an undo says first that it leaves a new file that was moved since', async () => {
+  const turn = await work('message', { 'draft/a.txt': 'a', 'b.txt': 'b' });
+  renameSync(at('draft'), at('report'));
+  expect(await manager.planUndo('p', 't', turn, 'before')).toMatchObject({ missing: ['draft/a.txt'], left: [] });
+  await manager.undoTurn('p', 't', turn, 'before');
+  expect(['report/a.txt', 'b.txt'].map(read)).toEqual(['a', undefined]);
+});
+
 test('a file that a program has synced since goes back and comes again, and keeps the rights that it has now', async () => {
   write({ 'a.txt': 'a' });
   const turn = await work('message', { 'a.txt': 'A', 'new.txt': 'n' });

@@ -40,7 +40,7 @@ const PERHAPS_DELETED = 'deleted, perhaps by another thread';
 export function planUndo(store: CheckpointStore, ...turn: TurnToMove): Promise<UndoPlan> {
   const [projectId, , , side, { paths } = {}] = turn;
   return store.withBlobLock(projectId, async () => {
-    const { parts, ready, left, standing } = await lookAt(store, ...turn);
+    const { parts, ready, left, missing, standing } = await lookAt(store, ...turn);
     const folder = parts[0]?.before.projectRoot;
     const tracker = store.tracker(projectId);
     const hindrances = folder && (await tracker.hindrances(folder, [...ready.values()]));
@@ -61,6 +61,7 @@ export function planUndo(store: CheckpointStore, ...turn: TurnToMove): Promise<U
       paths: [...ready.keys()],
       sure: [...sure.keys()],
       left: [...left.values()],
+      missing: missing.filter((path) => ready.has(path)),
       shared,
       others: await othersAtWork(store, parts, shared),
       unnamed,
@@ -101,6 +102,8 @@ interface Look {
   /** Through all parts. */
   ready: Map<string, RestoreStep>;
   left: Map<string, LeftFile>;
+  /** What an undo would delete, if it were still there. */
+  missing: string[];
   /** As they are now. */
   standing: ReadonlyMap<string, CheckpointFile>;
 }
@@ -116,6 +119,7 @@ async function lookAt(
   const parts: TurnCheckpoint[] = [];
   const ready: Look['ready'] = new Map();
   const left: Look['left'] = new Map();
+  const missing: string[] = [];
   const standing = new Map<string, CheckpointFile>();
   const tracker = store.tracker(projectId);
   const records = await partsOf(store, projectId, threadId, turnId, side);
@@ -149,6 +153,7 @@ async function lookAt(
           ? ((wanted ? undefined : lost.find((each) => mayHoldLost(change, each))?.path) ?? movedFrom(change))
           : undefined;
       const isBackAlready = side === 'before' && !earlier && !refusal && !isAt(now, ways[0]);
+      if (isBackAlready && !ways[1]) missing.push(path);
       const reason =
         refusal === CHANGED_SINCE && unnamed.has(path)
           ? WRITTEN_ON
@@ -176,14 +181,14 @@ async function lookAt(
     }
   }
   keepDatabasesWhole({ parts, ready, left }, side);
-  return { parts, ready, left, standing };
+  return { parts, ready, left, missing, standing };
 }
 
 /** SQLite writes into these first, so a database and one of another time are a broken database. */
 const JOURNAL = /-(?:wal|journal)$/;
 const databaseOf = (path: string): string => path.replace(JOURNAL, '');
 
-function keepDatabasesWhole({ parts, ready, left }: Omit<Look, 'standing'>, side: Side): void {
+function keepDatabasesWhole({ parts, ready, left }: Pick<Look, 'parts' | 'ready' | 'left'>, side: Side): void {
   const root = parts[0]?.before.projectRoot ?? '';
   const since = Math.max(...parts.map((part) => (side === 'before' ? part.completedAt : part.rolledBackAt) ?? 0));
   // What the turn has changed for good doesn't go back with the rest.

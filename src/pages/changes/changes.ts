@@ -223,6 +223,7 @@ export class Changes {
     { projectId, threadId, id }: TurnCheckpointSummary,
     request: UndoRequest,
   ): Promise<LeftFile[] | undefined> {
+    const missing = new Set(this.undoing.get()?.missing);
     this.undoing.set(null);
     this.busy.set(true);
     this.#isMoving = true;
@@ -231,7 +232,7 @@ export class Changes {
       this.#show(this.#withOlder(turns), undefined);
       this.#notices.dismiss(FAILED);
       const left = turns.flatMap((turn) => turn.left ?? []);
-      const moved = (request.paths?.length ?? 0) - left.length;
+      const moved = (request.paths ?? []).filter((path) => !missing.has(path)).length - left.length;
       if (moved > 0)
         this.#notices.say(`${count(moved, 'file')} ${channel === 'checkpoint:redo' ? 'redone' : 'undone'}.`);
       return left;
