@@ -102,5 +102,7 @@ test(
       anthropic: { key: 'a-third-key' },
       openai: { key: 'sk-proj-4711' },
     });
+    await press(page, 'Another model…');
+    await page.getByRole('option', { name: /^GPT/ }).first().waitFor();
   },
 );

@@ -200,6 +200,9 @@ function Standstill({
   const now = useNow(paused ? 60_000 : null);
   const when = useWhen();
   const hasAgents = useSelected(catalogs.list, (list) => list.some((each) => each.harnessId !== list[0]?.harnessId));
+  const hasProviders = useSelected(catalogs.list, (list) =>
+    list.some((each) => each.harnessId === thread.settings?.harnessId && each.id !== thread.settings.providerId),
+  );
   useStore(harnesses.accounts.list);
   const broken = brokeOff(thread);
   if (useStageFailed(thread)) return null;
@@ -232,7 +235,9 @@ function Standstill({
         ? 'Account'
         : hasAgents && !broken
           ? 'Agent'
-          : undefined;
+          : hasProviders && OF_AN_ACCOUNT.includes(kind)
+            ? 'Model'
+            : undefined;
   const chooseOther = (label: string) => {
     const pick = composer.current?.picker(label);
     pick?.focus();
