@@ -20,6 +20,7 @@ import { createBootstrapState } from './boot-state.ts';
 import { createDesktopLife } from './desktop-life.ts';
 import { describeDamageAtWork, describeStoreFailure } from './recovery/fatal-problem.ts';
 import { FeatureHost } from './feature-host.ts';
+import { FullDiskNotice } from './full-disk-notice.ts';
 import { WITHOUT_FOCUS, WITHOUT_WINDOW } from './launch-options.ts';
 import { installFeatures } from './features.ts';
 import { PostPaintBoot } from './post-paint-boot.ts';
@@ -91,14 +92,10 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
     return;
   }
   Logger.info(`${APP_NAME} main process initialized`);
+  const fullDisk = new FullDiskNotice(root, new AppToasts(shell.windows));
   services.database.watch({
     damaged: (error) => void recover(error, describeDamageAtWork()),
-    diskFull: () =>
-      new AppToasts(shell.windows).broadcastAppToast({
-        id: 'disk-full',
-        type: 'error',
-        message: `The disk is full, and ${APP_NAME} can't save what you do. Free some space.`,
-      }),
+    diskFull: () => fullDisk.tell(),
   });
   // Only from here on can there be turns that a quit stops on purpose.
   pipeline.add('before', 'clean-shutdown marker', () => state.cleanShutdownStore?.record());
