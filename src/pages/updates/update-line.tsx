@@ -15,7 +15,7 @@ export function UpdateLine() {
   const fact = {
     available: 'is out',
     downloading: `${status.downloadProgress ?? 0}%`,
-    downloaded: 'is ready',
+    downloaded: status.blockedReason === undefined ? 'is ready' : 'can’t be installed yet',
     waiting: `waits for ${updateWords(waiting)}`,
     error: 'failed',
     idle: 'installs',
