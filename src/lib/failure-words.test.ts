@@ -44,8 +44,9 @@ test.each([
     "a.md could not be saved: EACCES: permission denied, open '/home/ada/a.md'",
     'a.md could not be saved: the system gives no access to /home/ada/a.md.',
   ],
-  ["ENOENT: no such file or directory, rename '/a' -> '/b'", '/a is not there.'],
+  ["ENOENT: no such file or directory, rename 'a' -> 'b'", 'a is not there.'],
   ['The thread could not be saved: database or disk is full', /: the disk is full\./],
+  ['It is lost. ENOSPC: no space left on device, write', /^It is lost\. The disk is full\./],
   ['EWHAT: something new, open', 'EWHAT: something new, open'],
 ])('%s, in words', (raw, words) => {
   expect(systemFailuresInWords(raw)).toEqual(typeof words === 'string' ? words : expect.stringMatching(words));

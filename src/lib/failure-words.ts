@@ -72,6 +72,8 @@ export function systemFailuresInWords(text: string): string {
   return text.replaceAll(SYSTEM_FAILURE, (raw, code: string | undefined, path: string | undefined, at: number) => {
     const words = code === undefined ? FULL : SYSTEM_FAILURES[code]?.(path ?? 'a file');
     if (words === undefined) return raw;
-    return `${at === 0 ? words.charAt(0).toUpperCase() + words.slice(1) : words}.`;
+    const beginsSentence = /(?:^|[.!?\n]\s*)$/.test(text.slice(0, at));
+    const beginsWithName = path !== undefined && words.startsWith(path);
+    return `${beginsSentence && !beginsWithName ? words.charAt(0).toUpperCase() + words.slice(1) : words}.`;
   });
 }
