@@ -189,7 +189,8 @@ export class Assistants {
     });
     if (!saved) return false;
     this.#put(saved);
-    if (!assistantKnowledgeComplete(before)) await notices.attempt(() => api.invoke('assistant:postSetup', before.id));
+    if (assistantKnowledgeComplete(before)) notices.say(`${saved.name} works like this now.`);
+    else await notices.attempt(() => api.invoke('assistant:postSetup', before.id));
     return true;
   }
 

@@ -37,3 +37,9 @@ test.each([
   const [turn] = makeTurnReader()(messages.map((message) => ({ ...message, parts: [] })));
   expect(wordsFor({ status: 'completed' } as Thread, 0, turn)).toBe(words);
 });
+
+test('whoever hears that a turn is paused hears why', () => {
+  const message = { id: 'a', role: 'assistant', createdAt: 1, completedAt: 2, parts: [], error: 'Too busy.' } as const;
+  const [turn] = makeTurnReader()([{ ...message, parts: [] }]);
+  expect(wordsFor({ status: 'working-paused' } as Thread, 0, turn)).toBe('The turn is paused. Too busy.');
+});

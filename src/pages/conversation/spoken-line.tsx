@@ -87,12 +87,15 @@ export function wordsFor(
         ? ''
         : `The agent has finished${files > 0 ? ` with ${count(files, 'changed file')}` : ''}. ${turn ? heardAnswer(turn, said) : ''}`.trim();
     case 'working-paused':
-      return 'The turn is paused.';
+      return because('The turn is paused.', endOf(turn)?.text ?? thread.lastError);
     case 'interrupted':
       return brokeOff(thread) ? 'The turn broke off.' : 'The turn was stopped.';
     case 'failed':
-      return thread.lastError ? `The turn failed. ${sentenceOf(thread.lastError)}` : 'The turn failed.';
+      return because('The turn failed.', thread.lastError);
     default:
       return '';
   }
 }
+
+const because = (words: string, reason: string | null | undefined): string =>
+  reason ? `${words} ${sentenceOf(reason)}` : words;
