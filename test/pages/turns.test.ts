@@ -113,7 +113,7 @@ test('what an agent has not read says so, and can be sent after all', async () =
   await soon(() => callsOf(page, 'agent:sendUnread')).toHaveLength(1);
 });
 
-test('who hears the window is told once that the agent asks, was stopped or has finished', async () => {
+test('who hears the window is told once that the agent asks, is at work, was stopped or has finished', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');
   // In every thread the keyboard is in a field of the same name.
@@ -126,7 +126,7 @@ test('who hears the window is told once that the agent asks, was stopped or has 
   expect(await spoken.textContent()).toBe('');
   for (const [status, words] of [
     ['awaiting_approval', 'The agent asks you something.'],
-    ['executing', ''],
+    ['executing', 'The agent is at work.'],
     ['interrupted', 'The turn was stopped.'],
     ['completed', 'The agent has finished with 1 changed file. Done. Nothing else used the old name.'],
   ] as const) {
