@@ -216,8 +216,9 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
     [],
   ],
   [
-    "a user's program, right when the user refuses a command",
+    "a user's program, right when a command begins and when the user refuses it",
     async ({ turn, turns: { engine }, pause, save }) => {
+      save('app.log', '0 again');
       const end = turn.tool('bash', { command: 'rm -rf /home' });
       const messageID = turn.transcript.at(-1)?.id ?? '';
       const [metadata, tool] = [{ command: 'rm -rf /home' }, { messageID, callID: `${messageID}-call` }];

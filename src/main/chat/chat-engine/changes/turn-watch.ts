@@ -343,6 +343,8 @@ export async function authorsOf(
     void lookAround(host, record);
   await watch.look;
   const { since, runs, own, others, saved, unsaved, isBlind } = watch;
+  // What changed as a refused call began was taken for its work.
+  if (!isBlind && runs.values().every(({ isRefused, paths }) => isRefused || paths?.length === 0)) own.clear();
   const running = [...sessionRegistry.values()].filter((each) => each.watch && each.watch !== watch);
   const ended = state.endedWatches.filter((each) => each.watch !== watch);
   const oldest = Math.min(...running.map((each) => each.watch?.since ?? Infinity));
