@@ -91,6 +91,8 @@ export class ChatEngine {
     'event of a disposable session',
   );
   readonly #driverTable: ChatEngineOptions['driverTable'];
+  /** What the user has said, until an agent takes it in. A machine out of reach takes long to answer whether it has room. */
+  readonly onTheWay = new Set<{ threadId: string }>();
   readonly #newTurnHold: ChatEngineOptions['newTurnHold'];
 
   constructor(options: ChatEngineOptions) {
@@ -157,9 +159,15 @@ export class ChatEngine {
     options: Omit<PromptOptions, 'origin'> = {},
   ): Promise<AgentMessage> {
     const isJoining = runningTurn(this, this.threadManager.findThread(threadId)?.sessionId) !== undefined;
-    const hold = isJoining ? null : await this.#newTurnHold(settings.vantleId);
-    if (hold) throw hold;
-    return this.units['turns-send-prompt'].sendPrompt(projectId, threadId, settings, text, options);
+    const words = { threadId };
+    this.onTheWay.add(words);
+    try {
+      const hold = isJoining ? null : await this.#newTurnHold(settings.vantleId);
+      if (hold) throw hold;
+      return await this.units['turns-send-prompt'].sendPrompt(projectId, threadId, settings, text, options);
+    } finally {
+      this.onTheWay.delete(words);
+    }
   }
 
   /** The app's own words to an agent. They belong to work that runs already, so nothing holds them back. */

@@ -57,3 +57,18 @@ test('a turn ends with the app that runs it, and with no other', async () => {
   vi.spyOn(engine.units['turns-send-prompt'], 'isStarting').mockImplementation((id) => id === 't6');
   expect(found()).toContain('t6 agent app');
 });
+
+test('words that wait for a machine to answer whether it is free go with the app', async () => {
+  await using running = await testEngine([], { instances: ALONE });
+  const { engine, createThread } = running;
+  await createThread('thread');
+  const answer = Promise.withResolvers<never>();
+  Object.assign(engine.state, { vantleChat: { remote: () => true, assertNotRunning: () => answer.promise } });
+  const sent = engine.sendPrompt(TEST_PROJECT, 'thread', { vantleId: 'v', harnessId: 'claude-code' }, 'Sweep the yard');
+  const refused = expect(sent).rejects.toThrow('out of reach');
+  const found = () => agentWork(engine).map(({ threadId, kind, endsWith }) => `${threadId} ${kind} ${endsWith}`);
+  expect(found()).toEqual(['thread agent app']);
+  answer.reject(new Error('It is out of reach.'));
+  await refused;
+  expect(found()).toEqual([]);
+});

@@ -9,8 +9,10 @@ import { threadsInTurn } from './session-activity.ts';
 export function agentWork(host: ChatEngine): Work[] {
   const { database, sessionRegistry, sessionStatuses, state, units } = host;
   if (!database.isOpen()) return [];
+  const spokenTo = new Set(Array.from(host.onTheWay, ({ threadId }) => threadId));
   // One that was told to try again works on without its thread's turn.
-  const inTurn = threadsInTurn(host).union(new Set(units.subagents.retriedAtWork().map(({ threadId }) => threadId)));
+  const retried = new Set(units.subagents.retriedAtWork().map(({ threadId }) => threadId));
+  const inTurn = threadsInTurn(host).union(retried).union(spokenTo);
   const chats = [...state.temporaryChats.values()].filter(
     ({ sessionId }) => sessionStatuses.get(sessionId)?.state === 'working',
   );
@@ -30,7 +32,7 @@ export function agentWork(host: ChatEngine): Work[] {
   return [
     ...threads
       .filter(({ thread }) => isUnderWay(thread.status) || inTurn.has(thread.id))
-      .map((found) => turnOf(host, found, inTurn.has(found.thread.id))),
+      .map((found) => turnOf(host, found, inTurn.has(found.thread.id), spokenTo.has(found.thread.id))),
     ...beside('agent', chats),
     ...beside('answer', unsaved),
   ];
@@ -39,7 +41,12 @@ export function agentWork(host: ChatEngine): Work[] {
 const named = ({ thread: { id, title }, projectName }: ThreadUnderWay) => ({ name: title, threadId: id, projectName });
 
 /** What other instances run is known from the database alone. */
-function turnOf({ state: { instances }, units }: ChatEngine, found: ThreadUnderWay, isInTurn: boolean): Work {
+function turnOf(
+  { state: { instances }, units }: ChatEngine,
+  found: ThreadUnderWay,
+  isInTurn: boolean,
+  isSpokenTo: boolean,
+): Work {
   const {
     thread: { id, status, settings },
     ownerPid,
@@ -48,7 +55,7 @@ function turnOf({ state: { instances }, units }: ChatEngine, found: ThreadUnderW
   // One that has just begun may have no owner yet; beside other instances it has one from the start.
   const isOwn = isInTurn || (ownerPid === null ? !instances.hasOtherLiveInstance() : ownerPid === process.pid);
   // Until its agent has begun there, it is brought there from here.
-  const goesOnThere = runsOnVantle(settings) && !units['turns-send-prompt'].isStarting(id);
+  const goesOnThere = runsOnVantle(settings) && !isSpokenTo && !units['turns-send-prompt'].isStarting(id);
   return {
     kind: isAtWork ? 'agent' : 'waiting',
     ...named(found),
