@@ -719,6 +719,8 @@ test.concurrent('a file that another thread writes again before the app has look
     return fingerprint(...args);
   };
   end('');
+  // A busy machine hears of it late, and what is written after that is told apart by the time.
+  await vi.waitFor(() => expect(turns.recordOf(scene.turn).pendingWindowScans?.size).toBe(1), 30_000);
   await scene.pause();
   scene.save('chapter.md', 'three');
   look();
