@@ -1089,6 +1089,20 @@ describe('a script that the agent has just written is asked for when it takes aw
   });
 });
 
+it('asks again for what a refused search would have deleted, and for nothing else in its folder', () => {
+  const asksAfter = (refused: string) => {
+    const past = { refused: [{ command: refused, by: 'user' }], isLostWithoutUndo: () => false } as const;
+    const later = new PermissionPolicy({ ...options, ...past });
+    return ['rm -rf node_modules && npm ci', 'find . -name "*.pyc" -delete', 'sh reset.sh'].map(
+      (command) => !later.evaluate({ permission: 'bash', commands: [command] }).approved,
+    );
+  };
+  expect(asksAfter('find . -type f -name "*.bak" -not -path "./dist/*" -delete')).toEqual([false, false, false]);
+  expect(asksAfter('find . -size +1M -delete')).toEqual([false, false, false]);
+  expect(asksAfter('find . -name data -exec rm -rf {} +')).toEqual([false, false, true]);
+  expect(asksAfter('find . -type f -delete')).toEqual([true, false, true]);
+});
+
 it('asks for a command that is too long to be read, but not for a long file that it writes', () => {
   const lines = 'rm(a);\n'.repeat(5_000);
   expect(isAsked(lines)).toBe(true);

@@ -12,6 +12,9 @@ const REFUSED: Readonly<Record<RefusedCommand['by'], string>> = {
   app: 'what was refused before',
 };
 
+/** By more than the kind of a file. */
+const PICKS = /^-(?:i?name|i?path|i?regex|size|empty|newer\w*|[acm](?:time|min)|perm|user|group)$/;
+
 /** What has been refused, wherever it comes up again. */
 export function refusalsIn(refused: readonly RefusedCommand[], folder: string, reader: FileReader): Refusals[] {
   return Array.from(
@@ -72,7 +75,19 @@ function isRefused(step: Step, { places, named, lines }: Refusals, reader: FileR
 
 function removedBy({ words, folder }: Step, reader: FileReader): string[] {
   const removal = destructiveSegmentRemovals(removalIn(words));
-  return typeof removal === 'object' ? removal.flatMap((operand) => filesNamed(folder, operand, reader)) : [];
+  if (typeof removal !== 'object') return [];
+  return (words[0] === 'find' ? foundBy(words) : removal).flatMap((operand) => filesNamed(folder, operand, reader));
+}
+
+/** A search that picks takes only what it finds: by its names, or else nobody can tell here. */
+function foundBy(words: readonly string[]): string[] {
+  const end = words.findIndex((word, at) => at > 0 && /^[-(!]/.test(word));
+  const folders = words.slice(1, end);
+  if (!words.some((word) => PICKS.test(word))) return folders;
+  const names = words.filter(
+    (_word, at) => /^-i?name$/.test(words[at - 1] ?? '') && !/^(?:!|-not)$/.test(words[at - 2] ?? ''),
+  );
+  return folders.flatMap((place) => names.flatMap((name) => [`${place}/${name}`, `${place}/*/${name}`]));
 }
 
 function replacedBy(step: Step, reader: FileReader): string[] {
