@@ -277,6 +277,30 @@ test.each([
   await turn.release();
 });
 
+test('an answer in another window counts, also where an older service takes every one', async () => {
+  const run = new ScriptedRun();
+  const ask = (request_id: string) => {
+    const request = { subtype: 'can_use_tool', tool_name: 'Bash', input: { command: 'rm -r tiles' }, tool_use_id: 'a' };
+    return { type: 'control_request', request_id, request };
+  };
+  run.print(started('m1'), ask('tiles'), ask('beams'));
+  const files = new Map<string, unknown>();
+  const [here, there] = [follow(run, undefined, [], files), follow(run, undefined, [], files)];
+  for (const { turn } of [here, there]) {
+    turn.follow();
+    await expect.poll(() => turn.cards.permissions()).toHaveLength(2);
+  }
+  await there.turn.cards.settlePermission('tiles', 'once');
+  await expect(here.turn.cards.settlePermission('tiles', 'reject', 'Stack them')).rejects.toThrow(
+    'An earlier answer had reached the agent on Attic after all. What it asked for may have been done.',
+  );
+  expect(here.alternatives).toEqual([]);
+  await here.turn.cards.settlePermission('beams', 'once');
+  expect(run.inputs).toHaveLength(2);
+  expect(here.saved()).toMatchObject({ resolved: ['tiles', 'beams'] });
+  for (const { turn } of [here, there]) await turn.release();
+});
+
 const ENDS: [string, (run: ScriptedRun) => void, [TurnOutcome, Partial<TurnFailure> | undefined]][] = [
   ['stopped', (run) => run.end('stopped', null), ['interrupted', undefined]],
   [

@@ -38,6 +38,8 @@ export interface TurnCardsParts {
   timeThere(): number | undefined;
   /** A card that was answered is never raised again, also not by a later start of the app. */
   save(): Promise<void>;
+  /** What was answered by now, also in another window of the app, which follows the turn as well. */
+  answered(): Promise<readonly string[]>;
   publish(event: AgentEvent): void;
   /** Into the conversation. */
   store(message: AgentMessage): Promise<unknown>;
@@ -92,14 +94,16 @@ export class TurnCards {
     return [...this.#questions.values()];
   }
 
-  /** What was answered elsewhere. An answer that is on its way from here closes its card itself. */
-  noteResolved(requestIds: readonly string[]): void {
+  /** Closes what was answered elsewhere, as the Vantle tells nobody. An answer from here closes its card itself. */
+  async noteAnswered(): Promise<readonly string[]> {
+    const answered = await this.#parts.answered();
     const { resolved } = this.#binding;
-    for (const id of requestIds) {
+    for (const id of answered) {
       if (resolved.includes(id) || this.#settling.has(id)) continue;
       resolved.push(id);
       this.#forget(id);
     }
+    return answered;
   }
 
   hasPermission(requestId: string): boolean {
@@ -302,17 +306,20 @@ export class TurnCards {
     const tried = this.#unsure.get(requestId) ?? new Set();
     const isRepeated = tried.size === 1 && tried.has(answer);
     this.#unsure.set(requestId, tried.add(answer));
-    const isFirst = await deliver().then(
-      () => true,
-      (error: unknown) => {
-        if (errorText(error) !== VANTLE_ANSWERED_BEFORE) throw error;
-        return false;
-      },
-    );
+    const isElsewhere = (await this.noteAnswered()).includes(requestId);
+    const isFirst =
+      !isElsewhere &&
+      (await deliver().then(
+        () => true,
+        (error: unknown) => {
+          if (errorText(error) !== VANTLE_ANSWERED_BEFORE) throw error;
+          return false;
+        },
+      ));
     this.#forget(requestId);
     this.#binding.resolved.push(requestId);
     await this.#parts.save();
-    if (!isFirst) return isRepeated ? 'none' : 'counts';
+    if (!isFirst) return isRepeated && !isElsewhere ? 'none' : 'counts';
     // An older service takes every answer, and the agent the first of them.
     return tried.size > 1 && this.#parts.timeThere() === undefined ? 'may count' : 'none';
   }

@@ -284,11 +284,10 @@ export class VantleChat {
     return (await this.#cardsOf(thread))?.questions() ?? [];
   }
 
-  /** Another window of the app follows the turn as well, and may have answered one. The Vantle tells nobody of that. */
   async #cardsOf(thread: Thread): Promise<TurnCards | undefined> {
     await this.restore(thread);
     const cards = this.#live.get(thread.id)?.cards;
-    if (cards) cards.noteResolved((await this.#unfinished(thread))?.resolved ?? []);
+    await cards?.noteAnswered();
     return cards;
   }
 
