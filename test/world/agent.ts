@@ -327,7 +327,10 @@ class Work {
     const before = readText(file);
     const text = `${before ?? ''}${this.#word}\n`;
     const end = this.turn.tool('write', { file_path: file, content: text });
-    const { written } = computer.journal;
+    const { journal } = computer;
+    const { written } = journal;
+    // Whatever an undo that was cut off has left of it.
+    journal.changing = journal.changing.filter((each) => each.path !== file);
     // A turn that was interrupted, also half through a write, goes on as the same one or as one of its own.
     const goesOn = isReminder(this.turn.prompt) && before !== undefined;
     const begun = goesOn ? written.filter((each) => each.path === path && each.text.startsWith(before)) : [];

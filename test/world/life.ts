@@ -13,8 +13,14 @@ const QUICKEST_MS = 10;
 /** Asked whenever the world has come to rest, and after every start. */
 async function check(): Promise<News> {
   await world.rest();
-  return (await find(KEPT)) ?? find(TRUTHS);
+  const fault = await findAny();
+  if (!fault || !world.services.instances.hasOtherLiveInstance()) return fault;
+  // What another window has just done is on its way to this one.
+  await computer.play(1_000);
+  return findAny();
 }
+
+const findAny = async (): Promise<News> => (await find(KEPT)) ?? find(TRUTHS);
 
 /** Answers the first that does not hold. */
 async function find(truths: typeof TRUTHS): Promise<News> {
