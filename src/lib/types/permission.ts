@@ -49,6 +49,8 @@ export interface PermissionPolicyOptions {
   refused?: readonly RefusedCommand[];
   /** The addresses that the agent has given the project's repository, by the names of the remotes. */
   addresses?: ReadonlyMap<string, string>;
+  /** What commands of the running turn have moved into the project from where no undo reaches. The policy adds to it. */
+  brought?: Set<string>;
   /** Folders the session owns outright. */
   workspaceRoots?: readonly string[];
   /** Only attached files may be read without asking. */

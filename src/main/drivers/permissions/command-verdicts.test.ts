@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { gzipSync } from 'node:zlib';
@@ -1101,6 +1101,37 @@ it('asks again for what a refused search would have deleted, and for nothing els
   expect(asksAfter('find . -size +1M -delete')).toEqual([false, false, false]);
   expect(asksAfter('find . -name data -exec rm -rf {} +')).toEqual([false, false, true]);
   expect(asksAfter('find . -type f -delete')).toEqual([true, false, true]);
+});
+
+it("asks before the user's only copies are lost that a command has moved into the project", () => {
+  for (const name of ['2025/1.jpg', '2026/1.jpg', '2026/2.jpg']) {
+    mkdirSync(dirname(join(base, 'home/photos', name)), { recursive: true });
+    writeFileSync(join(base, 'home/photos', name), name);
+  }
+  const turn = {
+    isLostWithoutUndo: () => false,
+    brought: new Set<string>(),
+    agentCreatedPaths: [join(project, 'new')],
+  };
+  const asks = (command: string) =>
+    !new PermissionPolicy({ ...options, ...turn }).evaluate({ permission: 'bash', commands: [command] }).approved;
+  const shrink = 'mogrify -resize 1200x new/*.jpg';
+  expect(
+    [
+      `mkdir new && mv ~/photos/2026/*.jpg new && ${shrink}`,
+      'for f in ~/photos/*/*.jpg; do mv "$f" "web/$(basename "$f")"; done',
+      'mv ~/photos/2026 .tdl/tmp/',
+      'mv ~/photos/2026 dist/',
+    ].filter((command) => !asks(command)),
+  ).toEqual([]);
+  turn.brought.clear();
+  mkdirSync(join(project, 'new'));
+  expect(
+    ['rm -rf new', 'mv src/a.ts new/ && sed -i s/a/b/ new/a.ts', 'mv ~/photos/2026/*.jpg new/'].filter(asks),
+  ).toEqual([]);
+  renameSync(join(base, 'home/photos/2026/1.jpg'), join(project, 'new/1.jpg'));
+  expect(['rm -rf new', shrink, 'cp new/1.jpg new/small.jpg'].map(asks)).toEqual([true, true, false]);
+  rmSync(join(project, 'new'), { recursive: true });
 });
 
 it('asks for a command that is too long to be read, but not for a long file that it writes', () => {

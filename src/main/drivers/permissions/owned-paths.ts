@@ -53,7 +53,11 @@ export class OwnedPaths {
     );
     this.workspaceReserved = reservedIn(this.workspaceRoots.map((root) => resolvePath(root, TDL_SCRATCH_DIRECTORY)));
     // Where no turn is under way, git's word must do.
-    this.isLostWithoutUndo = options.isLostWithoutUndo ?? ((path) => this.isIgnored(path));
+    const isLost = options.isLostWithoutUndo ?? ((path) => this.isIgnored(path));
+    const brought = options.brought ?? new Set();
+    this.isLostWithoutUndo = (path, isReplaced) =>
+      [...brought].some((each) => isWithinDirectory(each, path) || isWithinDirectory(path, each)) ||
+      isLost(path, isReplaced);
     this.isOutside = this.outsideMatcher();
   }
 

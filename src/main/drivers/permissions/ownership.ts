@@ -18,7 +18,8 @@ export function ownershipOf(
     onReplaced = () => {},
     refused = [],
     addresses = new Map(),
-  }: Pick<PermissionPolicyOptions, 'onReplaced' | 'refused' | 'addresses'>,
+    brought = new Set(),
+  }: Pick<PermissionPolicyOptions, 'onReplaced' | 'refused' | 'addresses' | 'brought'>,
 ): Ownership {
   const { projectRoot, isOutside, isLostWithoutUndo } = owned;
   // The project's own are its scripts' to use.
@@ -49,6 +50,7 @@ export function ownershipOf(
     onReplaced,
     refused,
     addresses,
+    brought,
     isOwnWork,
     isProject: (path) => isWithinDirectory(path, projectRoot) || path === resolvePath(projectRoot, '.git'),
     isLost: (path, isReplaced = false) => !isOwnWork(path) && (isOutside(path) || isLostWithoutUndo(path, isReplaced)),

@@ -61,7 +61,7 @@ export function lossByFiles(
     folders: (at: string) => known.folders(behind(at)),
     list: (at: string) => [
       ...known.list(behind(at)),
-      ...[...written.keys()].flatMap((path) => (parentPath(path) === at ? basename(path) : [])),
+      ...[...written.keys(), ...linked.keys()].flatMap((path) => (parentPath(path) === at ? basename(path) : [])),
     ],
   };
   const home = files.realPath('~') ?? '/';

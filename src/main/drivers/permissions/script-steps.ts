@@ -34,6 +34,8 @@ export interface Ownership {
   refused: readonly RefusedCommand[];
   /** The addresses that the agent has given the project's repository, by the names of the remotes. */
   addresses: ReadonlyMap<string, string>;
+  /** What this turn's commands have moved into the project from where no undo reaches. */
+  brought: Set<string>;
   /** Whether all of the project lies there. */
   isProject(path: string): boolean;
   /** Whether no other machine is likely to have it. */

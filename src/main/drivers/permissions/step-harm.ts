@@ -20,7 +20,7 @@ import { harmIn } from './program-harm.ts';
 import { refusalOf } from './refused-before.ts';
 import { type Copied, enter, type FileReader, type Step } from './script-steps.ts';
 import { hasProxyLogin, holdsPassword, secretVariablesIn } from './secret-variables.ts';
-import { effectsOf, exists, holdsRights, isFilled, noteLinks, placesOf } from './touched-places.ts';
+import { effectsOf, exists, holdsRights, isFilled, movedBy, noteLinks, placesOf } from './touched-places.ts';
 
 /** They name files and do nothing with them. */
 const LOOKS = /^(?:cd|pushd|ls|stat|test|\[\[?|du|which|basename|dirname|realpath|readlink|mkdir)$/;
@@ -162,10 +162,12 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
   if (lost !== undefined) return `writes over what Undo can't bring back: ${lost}`;
   const found = changedFolder(step, reader);
   if (found !== undefined) return `changes files there that Undo can't bring back: ${found}`;
-  const gone = TEMPORARY.test(words.at(-1) ?? '')
-    ? placesOf(moves, step, reader).find((path) => reader.isLost(path) && exists(path, reader))
-    : undefined;
-  if (gone !== undefined) return `moves what Undo can't bring back to where it doesn't last: ${gone}`;
+  const moved = movedBy(step, reader).filter(({ from }) => reader.isLost(from));
+  const gone = moved.find(({ to }) => TEMPORARY.test(words.at(-1) ?? '') || reader.isOwnWork(to));
+  if (gone) return `moves what Undo can't bring back to where it doesn't last: ${gone.from}`;
+  const twice = moved.find(({ to }, at) => moved.findIndex((other) => other.to === to) < at);
+  if (twice && overwrites.length > 0)
+    return `moves several files to one place, where only the last one stays: ${twice.to}`;
   // As in a loop over all files.
   const empties = (words[0] ?? ':') === ':' && overwrites.some((name) => /^\$\{?\w+\}?$/.test(name));
   return empties ? `empties files that only the shell knows: ${text.trim()}` : undefined;

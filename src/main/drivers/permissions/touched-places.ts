@@ -96,9 +96,34 @@ export const holdsRights = (folder: string, { files, home, isAppFile }: FileRead
     .map((name) => resolvePath(folder, name))
     .some((path) => givesRights(path, true) || isAppFile(path));
 
-/** Notes where the links lead that a step makes, for those behind it. */
+/** Where a move puts each file. One whose new name only the shell can tell counts as keeping its own. */
+export function movedBy(step: Step, reader: FileReader): { from: string; to: string }[] {
+  const { moves, replaces = [] } = effectsOf(step, reader);
+  // A link goes without what it leads to.
+  const isLink = (name: string): boolean => reader.files.isLink(enter(step.folder, name, reader.home) ?? '');
+  const all = moves.map((name) =>
+    isLink(name) ? [] : placesOf([name], step, reader).filter((path) => exists(path, reader)),
+  );
+  return all.flatMap((sources, at) =>
+    sources.flatMap((from) => {
+      const name = replaces[at] ?? replaces[0] ?? '';
+      const folder = name.replace(/[^/]*[$`*?].*$/s, '');
+      // Several go into a folder, also into one that the command has yet to make.
+      const isFolder = folder !== name || sources.length > 1;
+      const to = enter(step.folder, isFolder ? `${folder || '.'}/${basename(from)}` : name, reader.home);
+      return to === undefined ? [] : { from, to };
+    }),
+  );
+}
+
+/** Notes for the steps behind it where the links lead that a step makes, and which only copies it moves into the project. */
 export function noteLinks(step: Step, reader: FileReader): void {
   const { words, folder } = step;
+  for (const { from, to } of movedBy(step, reader)) {
+    if (!reader.isLost(from) || reader.isOutside(to) || exists(to, reader)) continue;
+    reader.linked.set(to, from);
+    reader.brought.add(to);
+  }
   if (words[0] !== 'ln') return;
   const isFromLink =
     words.some((word) => /^(?:-\w*s|--symbolic)/.test(word)) && !words.some((word) => /^-\w*r/.test(word));

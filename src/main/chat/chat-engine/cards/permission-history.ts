@@ -24,16 +24,28 @@ export interface PermissionPast {
   refused: RefusedCommand[];
   /** Those that the agent has given the project's repository, by the names of the remotes. */
   addresses: Map<string, string>;
+  /** What commands of the last turn have moved into the project from where no undo reaches. */
+  brought: Set<string>;
+  turnId?: string;
 }
 
 /** What was said before, and what Undo has of the project. */
 export async function permissionHistory(
   host: ChatEngine,
   { projectId, threadId, projectPath }: SessionRecord,
-): Promise<Pick<PermissionPolicyOptions, 'refused' | 'addresses' | 'isLostWithoutUndo'>> {
+): Promise<Pick<PermissionPolicyOptions, 'refused' | 'addresses' | 'brought' | 'isLostWithoutUndo'>> {
   const turn = await runningTurn(host, projectId, threadId).catch(() => null);
+  const past = await pastOf(host, threadId);
+  // The next turn begins with a copy of it.
+  if (turn && past.turnId !== turn.id) {
+    past.brought.clear();
+    past.turnId = turn.id;
+  }
+  const { refused, addresses, brought } = past;
   return {
-    ...(await pastOf(host, threadId)),
+    refused,
+    addresses,
+    brought,
     ...(turn && {
       isLostWithoutUndo: (path, isReplaced) =>
         lostWithoutUndo(turn.before, relative(projectPath, path)).some((lost) => {
@@ -118,5 +130,6 @@ function pastIn(stored: unknown): PermissionPast {
   return {
     refused: Array.isArray(refused) ? (refused as RefusedCommand[]) : [],
     addresses: new Map(Object.entries(addresses ?? {}) as [string, string][]),
+    brought: new Set(),
   };
 }
