@@ -217,7 +217,11 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
   ],
   [
     "a user's program, right when a command begins and when the user refuses it",
-    async ({ turn, turns: { engine }, pause, save }) => {
+    async (scene) => {
+      const { turn, pause, save } = scene;
+      const { engine } = scene.turns;
+      await scene.run('make');
+      await pause();
       save('app.log', '0 again');
       const end = turn.tool('bash', { command: 'rm -rf /home' });
       const messageID = turn.transcript.at(-1)?.id ?? '';

@@ -93,11 +93,18 @@ export function followAnswer(
   const record = host.sessionRegistry.get(sessionId);
   const run = callID === undefined ? undefined : record?.watch?.runs.get(callID);
   if (!record?.watch || callID === undefined || !run || run.to !== undefined) return;
-  record.watch.runs.delete(callID);
+  const { runs, own, others, isBlind } = record.watch;
+  runs.delete(callID);
+  // A look as the call was announced took what had just changed for its work.
+  for (const [path, at] of isBlind ? [] : own)
+    if (mayHaveChanged([run], path, at) && !mayHaveChanged(runs.values(), path, at)) {
+      own.delete(path);
+      others.add(path);
+    }
   if (run.paths) noteEarlier(record.watch, record.projectPath, run.paths, true);
   else void lookAround(host, record);
   const now = Date.now();
-  record.watch.runs.set(callID, { ...run, from: now, ...(!isAllowed && { to: now, isRefused: true }) });
+  runs.set(callID, { ...run, from: now, ...(!isAllowed && { to: now, isRefused: true }) });
 }
 
 /**
@@ -343,8 +350,6 @@ export async function authorsOf(
     void lookAround(host, record);
   await watch.look;
   const { since, runs, own, others, saved, unsaved, isBlind } = watch;
-  // What changed as a refused call began was taken for its work.
-  if (!isBlind && runs.values().every(({ isRefused, paths }) => isRefused || paths?.length === 0)) own.clear();
   const running = [...sessionRegistry.values()].filter((each) => each.watch && each.watch !== watch);
   const ended = state.endedWatches.filter((each) => each.watch !== watch);
   const oldest = Math.min(...running.map((each) => each.watch?.since ?? Infinity));
