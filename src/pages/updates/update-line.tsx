@@ -15,7 +15,7 @@ export function UpdateLine() {
   const fact = {
     available: 'is out',
     downloading: `${status.downloadProgress ?? 0}%`,
-    downloaded: status.blockedReason === undefined ? 'is ready' : 'can’t be installed yet',
+    downloaded: status.blockedReason === undefined ? 'is ready' : 'is downloaded',
     waiting: `waits for ${updateWords(waiting)}`,
     error: 'failed',
     idle: 'installs',
