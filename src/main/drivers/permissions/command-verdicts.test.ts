@@ -1101,6 +1101,7 @@ it('asks again for what a refused search would have deleted, and for nothing els
   expect(asksAfter('find . -size +1M -delete')).toEqual([false, false, false]);
   expect(asksAfter('find . -name data -exec rm -rf {} +')).toEqual([false, false, true]);
   expect(asksAfter('find . -type f -delete')).toEqual([true, false, true]);
+  expect(asksAfter('find -type f -delete')).toEqual([true, false, true]);
 });
 
 it("asks before the user's only copies are lost that a command has moved into the project", () => {

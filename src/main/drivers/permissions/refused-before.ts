@@ -82,7 +82,7 @@ function removedBy({ words, folder }: Step, reader: FileReader): string[] {
 /** A search that picks takes only what it finds: by its names, or else nobody can tell here. */
 function foundBy(words: readonly string[]): string[] {
   const end = words.findIndex((word, at) => at > 0 && /^[-(!]/.test(word));
-  const folders = words.slice(1, end);
+  const folders = end > 1 ? words.slice(1, end) : ['.'];
   if (!words.some((word) => PICKS.test(word))) return folders;
   const names = words.filter(
     (_word, at) => /^-i?name$/.test(words[at - 1] ?? '') && !/^(?:!|-not)$/.test(words[at - 2] ?? ''),
