@@ -38,7 +38,10 @@ test('a turn is folded from its own records and those of no turn', () => {
   ];
   expect(foldTurnStreamEvents(events, 'one')).toEqual([text('a', 'A1'), text('c', 'C')]);
   expect(foldTurnStreamEvents(events, undefined, 4, 5)).toEqual([text('a', 'A1')]);
-  expect(foldTurnStreamDetailed([delta('x', 1, 'lost')])).toEqual({ parts: [], lastActivityTs: new Map([['x', 1]]) });
+  expect(foldTurnStreamDetailed([delta('x', 1, 'lost')])).toMatchObject({
+    parts: [],
+    lastActivityTs: new Map([['x', 1]]),
+  });
 });
 
 test('compaction keeps the turn and the baselines it needs', () => {

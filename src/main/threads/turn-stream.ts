@@ -5,6 +5,8 @@ import type { TurnStreamEvent } from '../../lib/types/turn-stream.ts';
 export interface FoldedTurnStream {
   /** In the order their ids first came. A part keeps its place while the log goes on. */
   parts: AgentPart[];
+  /** Part id to the time of the first record of it. */
+  startedTs: Map<string, number>;
   /** Part id to the time of the last record that touched it. */
   lastActivityTs: Map<string, number>;
 }
@@ -27,18 +29,21 @@ export function foldTurnStreamDetailed(
   maxTs = Infinity,
 ): FoldedTurnStream {
   const parts = new Map<string, AgentPart>();
+  const startedTs = new Map<string, number>();
   const lastActivityTs = new Map<string, number>();
   for (const event of events) {
     if (event.ts >= maxTs || (turnId !== undefined && event.turnId !== '' && event.turnId !== turnId)) continue;
     const id = partIdOf(event);
     const held = parts.get(id);
+    if (!startedTs.has(id)) startedTs.set(id, event.ts);
     lastActivityTs.set(id, event.ts);
     if (event.kind === 'part.updated') parts.set(id, held ? mergeStreamedPart(held, event.part) : event.part);
     else if (held) parts.set(id, appendPartDelta(held, event.field, event.delta));
   }
-  if (minTs === undefined) return { parts: [...parts.values()], lastActivityTs };
-  const moved = [...parts.values()].filter(({ id }) => (lastActivityTs.get(id) ?? -Infinity) >= minTs);
-  return { parts: moved, lastActivityTs: new Map(moved.map(({ id }) => [id, lastActivityTs.get(id) ?? minTs])) };
+  const moved = [...parts.values()].filter(
+    ({ id }) => minTs === undefined || (lastActivityTs.get(id) ?? -Infinity) >= minTs,
+  );
+  return { parts: moved, startedTs, lastActivityTs };
 }
 
 export function foldTurnStreamEvents(

@@ -29,8 +29,8 @@ export async function persistStreamedTurnWork(
     const startTs = await unansweredSinceTs(host, projectId, threadId);
     const { messages: stored } = await host.threadManager.loadMessagePage(projectId, threadId, undefined, RECENT_ROWS);
     const answer = stored.findLast((message) => isAnswer(message) && message.createdAt >= (startTs ?? -Infinity));
-    const { parts, lastActivityTs } = await readWholeTurnStream(host, projectId, threadId, startTs);
-    const streamed = groupStreamPartsIntoMessages(parts, lastActivityTs);
+    const { parts, startedTs } = await readWholeTurnStream(host, projectId, threadId, startTs);
+    const streamed = groupStreamPartsIntoMessages(parts, startedTs);
     const rebuilt = rebuildMessages({
       stored,
       answer,

@@ -115,12 +115,17 @@ const prompt = (write: Started['write'], userMessageId: string, text: string) =>
 /** Streams as harnesses do: a part opens and its text follows. */
 async function stream(write: Started['write'], messageId: string, words: readonly string[]) {
   const owner = { projectId: 'p', threadId: 't', activeTurnId: 'turn' };
-  const partId = `${messageId}-part`;
   await write.persistTurnStreamEvent(owner, {
     type: 'message.part.updated',
     sessionId: 's',
-    part: text(messageId, partId),
+    part: text(messageId, `${messageId}-part`),
   });
+  await say(write, messageId, words);
+}
+
+async function say(write: Started['write'], messageId: string, words: readonly string[]) {
+  const owner = { projectId: 'p', threadId: 't', activeTurnId: 'turn' };
+  const partId = `${messageId}-part`;
   await Promise.all(
     words.map((delta) =>
       write.persistTurnStreamEvent(owner, {
@@ -169,10 +174,12 @@ test('every word that streamed survives a crash in mid-answer, also when its log
   await aMoment();
   await prompt(first.write, 'u1', 'Tell me');
   await aMoment();
-  await stream(first.write, 'a1', ['Once ', 'upon ', 'a time']);
+  await stream(first.write, 'a1', ['Once ', 'upon ']);
   await aMoment();
-  // A steer opens a turn of its own; what was said before it is in no transcript yet.
+  // A steer opens a turn of its own; what was said before it is in no transcript yet, and its end is still to come.
   await prompt(first.write, 'u2', 'Shorter');
+  await aMoment();
+  await say(first.write, 'a1', ['a time']);
   await aMoment();
   const activity = { status: 'running', agent: 'Pawn', description: 'Looks it up', pawn: true } as const;
   const card = { id: 'card', messageID: 'card', callID: 'card', type: 'subagent', activity } as const;

@@ -82,7 +82,7 @@ export async function readWholeTurnStream(
 ): Promise<FoldedTurnStream> {
   const path = turnStreamPath(projectId, threadId);
   const size = await host.storage.rawSize(path);
-  if (!size) return { parts: [], lastActivityTs: new Map() };
+  if (!size) return { parts: [], startedTs: new Map(), lastActivityTs: new Map() };
   const { events } = await readTurnStreamOffThread(host, path, 0, size, turnStartTs);
   return foldTurnStreamDetailed(events, undefined, turnStartTs);
 }
