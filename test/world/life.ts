@@ -13,10 +13,11 @@ const QUICKEST_MS = 10;
 /** Asked whenever the world has come to rest, and after every start. */
 async function check(): Promise<News> {
   await world.rest();
+  const isAlone = !world.services.instances.hasOtherLiveInstance();
   const fault = await findAny();
-  if (!fault || !world.services.instances.hasOtherLiveInstance()) return fault;
-  // What another window has just done is on its way to this one.
-  await computer.play(1_000);
+  if (!fault || isAlone) return fault;
+  // What another app has just done, or has left as it ended, is on its way to this one.
+  await world.rest();
   return findAny();
 }
 
