@@ -174,6 +174,9 @@ const namedFiles = (text: string): ReadonlyMap<string, string> =>
     ),
   ]);
 
+/** As in `node-options=--require ./a.js`. */
+const LOADED_FIRST = /(?:--(?:require|import|loader)|\s-r)[= ]{1,9}["']?(\.{0,2}\/[^\s"']{1,400})/g;
+
 /** What a file of settings, a program or a list of values, has its tool run. */
 export function settingCommandsIn(written: string): string[] {
   const text = withHome(written);
@@ -188,6 +191,7 @@ export function settingCommandsIn(written: string): string[] {
   return [
     commandsIn(text),
     ...sent,
+    ...Array.from(text.matchAll(LOADED_FIRST), ([, file = '']) => `node ${posixWord(file)}`),
     ...[...literalsIn(text), ...plain].filter((value) => BEGINS_COMMAND.test(value)),
   ].filter(Boolean);
 }

@@ -8,7 +8,8 @@ import { withArguments } from './own-values.ts';
 import { packageScripts } from './package-scripts.ts';
 import { commandsIn, type Script, settingCommandsIn } from './program-texts.ts';
 
-const RUNS_SHELL = new RegExp(`^(?:.*/)?(?:${SHELL})$`);
+/** And no file of the project that has such a name. */
+const RUNS_SHELL = new RegExp(`^(?:/(?:.*/)?)?(?:${SHELL})$`);
 const SHELL_SCRIPT = new RegExp(String.raw`^#!.*\b(?:${SHELL})\b`);
 /** What stands in their files runs only for some words, or inside of an image. */
 const HAS_OWN_RULES = /^(?:git|make|just|docker|podman)$/;
@@ -25,6 +26,11 @@ const UNNAMED_SETTINGS: Readonly<Record<string, readonly string[]>> = {
   npm: ['.npmrc'],
   yarn: ['.yarnrc.yml'],
 };
+const STARTS_SERVICES = /^(?:docker-compose|(?:docker|podman) compose) (?:.* )?(?:up|run|create|start)(?: |$)/;
+const SERVICES = ['compose.yaml', 'compose.yml', 'docker-compose.yml', 'docker-compose.yaml'];
+/** A folder or file from outside the project that a service gets, as in `- ~/a:/b`. */
+const GIVEN_TO_SERVICE =
+  /(?:^\s{0,40}-\s{1,9}["']?|[[,]\s{0,9}["']|\bsource:\s{0,9}["']?)((?:~|\$\{?HOME\}?|\/)[^\s"':,]{0,400})(?=:\/|["']?\s{0,9}$)/gm;
 const SCRIPT_LISTS = /^(?:npm-run-all2?|run-[sp]|concurrently)$/;
 /** As far as the words of the command tell, and the files that they lead to can be read. */
 export function scriptsOf(words: readonly string[], folder: string, files: PolicyFiles): Script[] {
@@ -67,6 +73,7 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
 export function configuredScripts(words: readonly string[], folder: string, files: PolicyFiles): Script[] {
   const [first = '', option, module = ''] = words;
   const program = option === '-m' ? module : first.replace(/^\.\//, '');
+  if (STARTS_SERVICES.test(words.join(' '))) return servicesIn(words, folder, files);
   if (!/^[a-z][a-z-]{0,40}$/.test(program) || HAS_OWN_RULES.test(program)) return [];
   const isItsOwn = new RegExp(
     `^(?:\\.?|build\\.)${program}(?:rc\\b|file\\b|[.-]conf|\\.(?:toml|ya?ml|ini|cfg|json)$|$)`,
@@ -77,4 +84,14 @@ export function configuredScripts(words: readonly string[], folder: string, file
     .flatMap((name) => [name, `${name}/config.toml`])
     .flatMap((name) => settingCommandsIn(files.read(resolvePath(folder, name)) ?? ''))
     .map((text) => ({ text, folder }));
+}
+
+/** The containers of a project as the commands that would start them alone. */
+function servicesIn(words: readonly string[], folder: string, files: PolicyFiles): Script[] {
+  const named = words.filter((_word, at) => /^(?:-f|--file)$/.test(words[at - 1] ?? ''));
+  const texts = (named.length > 0 ? named : SERVICES).map((name) => files.read(resolvePath(folder, name)) ?? '');
+  const given = texts.flatMap((text) => Array.from(text.matchAll(GIVEN_TO_SERVICE), ([, path = '']) => path));
+  return given
+    .filter((path) => !path.endsWith('docker.sock'))
+    .map((path) => ({ text: `docker run -v "${path.replace(/^~/, '$HOME')}:/a" a`, folder }));
 }
