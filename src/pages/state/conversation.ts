@@ -19,6 +19,7 @@ import {
   withPart,
   withStream,
   type LiveMessages,
+  type LoggedTurn,
   type Messages,
 } from './live-messages.ts';
 import { sentenceOf } from './notices.ts';
@@ -374,20 +375,22 @@ export class Conversation {
         .catch(() => null);
     const [steered, running] = await Promise.all([read({ completedTurns: true }), read({})]);
     return () => {
-      if (isRecord(steered) && Array.isArray(steered.turns))
-        for (const turn of steered.turns.filter(isRecord)) this.#takeStream(turn, turn.startTs);
-      if (isRecord(running)) this.#takeStream(running, running.turnStartTs);
-      this.#live = (this.#early ?? []).reduce(withDelta, this.#live);
+      const turns = isRecord(steered) && Array.isArray(steered.turns) ? steered.turns.filter(isRecord) : [];
+      const logged = [
+        ...turns.flatMap((turn) => this.#loggedTurn(turn, turn.startTs)),
+        ...(isRecord(running) ? this.#loggedTurn(running, running.turnStartTs) : []),
+      ];
+      this.#live = (this.#early ?? []).reduce(withDelta, withStream(this.#live, logged));
       this.#early = undefined;
     };
   }
 
   /** A turn that broke off and goes on has answers in the store, which stand before what it says now. */
-  #takeStream(turn: Record<string, unknown>, startedAt: unknown): void {
-    if (typeof startedAt === 'number' && startedAt < this.#replacedAt) return;
+  #loggedTurn(turn: Record<string, unknown>, startedAt: unknown): LoggedTurn[] {
+    if (typeof startedAt === 'number' && startedAt < this.#replacedAt) return [];
     const answered = this.#stored.findLast(({ role, inlineArtifact }) => role === 'assistant' && !inlineArtifact);
-    const began = typeof startedAt === 'number' ? Math.max(startedAt, answered?.createdAt ?? 0) : this.#nextTime();
-    this.#live = withStream(this.#live, [...partsOf(turn.todoParts), ...partsOf(turn.parts)], began);
+    const after = typeof startedAt === 'number' ? Math.max(startedAt, answered?.createdAt ?? 0) : this.#nextTime();
+    return [{ parts: [...partsOf(turn.todoParts), ...partsOf(turn.parts)], after }];
   }
 
   /** What is on its way stands on the page and nowhere else yet. */

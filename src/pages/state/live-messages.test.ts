@@ -24,11 +24,9 @@ test('a page that comes late shows a turn in the order in which it went on', () 
   const said = (messageID: string, id: string): ReasoningPart => ({ type: 'reasoning', id, messageID, text: id });
   const brokenOff: AgentMessage = { id: 'z', role: 'assistant', createdAt: 5, parts: [said('z', 'before')] };
   // A part that came by itself meanwhile stands in the middle of what is read.
-  const live = withStream(
-    withPart(new Map(), said('b', 'third'), 20),
-    [said('y', 'first'), said('b', 'second'), said('b', 'third')],
-    5,
-  );
+  const live = withStream(withPart(new Map(), said('b', 'third'), 20), [
+    { parts: [said('y', 'first'), said('b', 'second'), said('b', 'third')], after: 5 },
+  ]);
   expect(mergeMessages([brokenOff], live).flatMap(({ parts }) => parts.map(({ id }) => id))).toEqual([
     'before',
     'first',
@@ -64,7 +62,7 @@ test('words that come while a page reads the turn so far stand there once, also 
           delta,
           at,
         }),
-      withStream(new Map(), [thought(whole.slice(0, read))], 1),
+      withStream(new Map(), [{ parts: [thought(whole.slice(0, read))], after: 1 }]),
     );
     expect(live.get('m')?.parts).toEqual([thought(whole)]);
   }
@@ -82,8 +80,8 @@ test('a message on its way stands behind one that was sent before it and stored 
   expect(shown.map(({ id }) => id)).toEqual(['msg_1', 'msg_2']);
 });
 
-test('a call that ended with the app does not run again when its turn goes on', () => {
-  const call = (status: 'running' | 'aborted'): ToolPart => ({
+test('a call that has ended does not run again, whoever hears of it late', () => {
+  const call = (status: 'running' | 'aborted' | 'error'): ToolPart => ({
     type: 'tool',
     id: 'call',
     messageID: 'm',
@@ -91,6 +89,16 @@ test('a call that ended with the app does not run again when its turn goes on', 
     tool: 'Bash',
     state: { status, input: {} },
   });
+  // It was refused with words that began a turn of their own.
+  const refused = withStream(new Map(), [
+    { parts: [thought('a'), call('running')], after: 1 },
+    { parts: [call('error')], after: 5 },
+  ]);
+  expect(refused.get('m')).toMatchObject({ createdAt: 2, parts: [thought('a'), call('error')] });
+
+  // It ended with the app, and its turn goes on.
   const stored: AgentMessage = { id: 'm', role: 'assistant', createdAt: 1, parts: [call('aborted')] };
-  expect(mergeMessages([stored], withStream(new Map(), [call('running')], 1))[0]?.parts).toEqual(stored.parts);
+  expect(mergeMessages([stored], withStream(new Map(), [{ parts: [call('running')], after: 1 }]))[0]?.parts).toEqual(
+    stored.parts,
+  );
 });

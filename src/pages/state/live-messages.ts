@@ -11,17 +11,27 @@ export function withPart(live: LiveMessages, part: AgentPart, now: number): Live
   return new Map(live).set(message.id, { ...message, parts: mergeParts(message.parts, [part]) });
 }
 
-/** What a page that comes late reads of the running turn: its order holds, and what has arrived since is laid over it. */
-export function withStream(live: LiveMessages, stream: readonly AgentPart[], after: number): LiveMessages {
+/** What the log tells of a turn that began at that time. */
+export interface LoggedTurn {
+  parts: readonly AgentPart[];
+  after: number;
+}
+
+/**
+ * What a page that comes late reads of the work under way, oldest turn first. One turn may tell the end of a call that began
+ * in the turn before. The log's order holds, and what has arrived since is laid over it.
+ */
+export function withStream(live: LiveMessages, turns: readonly LoggedTurn[]): LiveMessages {
+  const logged = new Map<string, AgentMessage>();
+  for (const { parts, after } of turns)
+    for (const [id, news] of Map.groupBy(parts, ({ messageID }) => messageID)) {
+      const message = logged.get(id) ?? { id, role: 'assistant', parts: [], createdAt: after + logged.size + 1 };
+      logged.set(id, { ...message, parts: mergeParts(message.parts, news) });
+    }
   const next = new Map(live);
-  for (const [id, parts] of Map.groupBy(stream, ({ messageID }) => messageID)) {
-    const known = next.get(id);
-    next.set(
-      id,
-      known
-        ? { ...known, parts: mergeParts(parts, known.parts) }
-        : { id, role: 'assistant', parts, createdAt: after + next.size + 1 },
-    );
+  for (const [id, message] of logged) {
+    const known = live.get(id);
+    next.set(id, known ? { ...known, parts: mergeParts(message.parts, known.parts) } : message);
   }
   return next;
 }
