@@ -1,5 +1,5 @@
 import { posixWord } from '../../../lib/commands/shell-words.ts';
-import { resolvePath } from '../../../lib/path-text.ts';
+import { parentPath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { RUNS_LANGUAGE, SHELL } from './command-patterns.ts';
 import { gitScripts } from './git-scripts.ts';
@@ -30,7 +30,7 @@ const STARTS_SERVICES = /^(?:docker-compose|(?:docker|podman) compose) (?:.* )?(
 const SERVICES = ['compose.yaml', 'compose.yml', 'docker-compose.yml', 'docker-compose.yaml'];
 /** A folder or file from outside the project that a service gets, as in `- ~/a:/b`. */
 const GIVEN_TO_SERVICE =
-  /(?:^\s{0,40}-\s{1,9}["']?|[[,]\s{0,9}["']|\bsource:\s{0,9}["']?)((?:~|\$\{?HOME\}?|\/)[^\s"':,]{0,400})(?=:\/|["']?\s{0,9}$)/gm;
+  /(?:^\s{0,40}-\s{1,9}["']?|[[,]\s{0,9}["']|\bsource:\s{0,9}["']?)((?:~|\$\{?HOME\}?|[\w./-]{0,99}\.\.|\/)[^\s"':,]{0,400})(?=:\/|["']?\s{0,9}$)/gm;
 const SCRIPT_LISTS = /^(?:npm-run-all2?|run-[sp]|concurrently)$/;
 /** As far as the words of the command tell, and the files that they lead to can be read. */
 export function scriptsOf(words: readonly string[], folder: string, files: PolicyFiles): Script[] {
@@ -89,9 +89,10 @@ export function configuredScripts(words: readonly string[], folder: string, file
 /** The containers of a project as the commands that would start them alone. */
 function servicesIn(words: readonly string[], folder: string, files: PolicyFiles): Script[] {
   const named = words.filter((_word, at) => /^(?:-f|--file)$/.test(words[at - 1] ?? ''));
-  const texts = (named.length > 0 ? named : SERVICES).map((name) => files.read(resolvePath(folder, name)) ?? '');
-  const given = texts.flatMap((text) => Array.from(text.matchAll(GIVEN_TO_SERVICE), ([, path = '']) => path));
-  return given
-    .filter((path) => !path.endsWith('docker.sock'))
-    .map((path) => ({ text: `docker run -v "${path.replace(/^~/, '$HOME')}:/a" a`, folder }));
+  return (named.length > 0 ? named : SERVICES).flatMap((name) => {
+    const file = resolvePath(folder, name);
+    return Array.from((files.read(file) ?? '').matchAll(GIVEN_TO_SERVICE), ([, path = '']) => path)
+      .filter((path) => !path.endsWith('docker.sock'))
+      .map((path) => ({ text: `docker run -v "${path.replace(/^~/, '$HOME')}:/a" a`, folder: parentPath(file) }));
+  });
 }
