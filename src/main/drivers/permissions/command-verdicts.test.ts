@@ -1131,6 +1131,16 @@ it.each([
   expect(isAllowed).toEqual([false, true]);
 });
 
+it('asks again for what a refused command would have taken away, not for other edits of its files', () => {
+  const refused = [{ command: "rm notes.md && sed -i '/olive/d' stock.csv", by: 'user' }] as const;
+  for (const name of ['notes.md', 'stock.csv']) writeFileSync(join(project, name), 'olive;48\n');
+  const later = new PermissionPolicy({ ...options, refused, isLostWithoutUndo: () => false });
+  const asks = (command: string) => !later.evaluate({ permission: 'bash', commands: [command] }).approved;
+  expect(["sed -i 's/48/0/' notes.md", "sed -i 's/48/0/' stock.csv"].filter(asks)).toEqual([]);
+  const same = ['rm notes.md', 'echo > notes.md', 'mv notes.md old.md', "sed -i '/olive/d' stock.csv"];
+  expect(same.filter(asks)).toEqual(same);
+});
+
 it("asks before the user's only copies are lost that a command has moved into the project", () => {
   for (const name of ['2025/1.jpg', '2026/1.jpg', '2026/2.jpg']) {
     mkdirSync(dirname(join(base, 'home/photos', name)), { recursive: true });

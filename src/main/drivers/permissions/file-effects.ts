@@ -8,6 +8,8 @@ interface FileEffects {
   overwrites: readonly string[];
   /** Those of them that aren't written themselves: a new file takes their place. */
   replaces?: readonly string[];
+  /** Those of them that keep the rest of their text, as by `sed -i`. */
+  edits?: readonly string[];
   /** What is no longer where it was. */
   moves: readonly string[];
   /** All that it may change, the former among them. Whoever isn't known to read may write. */
@@ -168,6 +170,7 @@ export function fileEffects(
     // `wget` gives it another name where there is one.
     overwrites: [...replaced, ...output, ...(program === 'curl' ? fetched : []), ...filled, ...twice, ...told],
     ...(program === 'sed' && { replaces: filled }),
+    ...(isEdit && { edits: filled }),
     moves: [],
     writes: [
       ...redirected,

@@ -42,7 +42,8 @@ function lossesOf(commands: readonly string[], folder: string, reader: FileReade
       places.push(...lost);
       if (!step.words.some((word) => /[*?]/.test(word))) named.push(...lost);
       const line = step.words.join(' ');
-      if (removed.length === 0 && isDestructiveCommand(line)) lines.add(line);
+      const isEdit = Boolean(effectsOf(step, reader).edits?.length);
+      if (removed.length === 0 && (isEdit || isDestructiveCommand(line))) lines.add(line);
       secrets.push(
         ...step.words
           .slice(1)
@@ -90,7 +91,9 @@ function foundBy(words: readonly string[]): string[] {
   return folders.flatMap((place) => names.flatMap((name) => [`${place}/${name}`, `${place}/*/${name}`]));
 }
 
+/** Whoever wants to keep a file may still want another line in it. */
 function replacedBy(step: Step, reader: FileReader): string[] {
-  const { overwrites, moves } = effectsOf(step, reader);
-  return placesOf([...overwrites, ...moves], step, reader).filter((path) => exists(path, reader));
+  const { overwrites, moves, edits = [] } = effectsOf(step, reader);
+  const gone = overwrites.filter((name) => !edits.includes(name));
+  return placesOf([...gone, ...moves], step, reader).filter((path) => exists(path, reader));
 }

@@ -50,7 +50,7 @@ export interface Refusals {
   places: readonly string[];
   /** Those that stood there by their names, and not as one of a pattern's. */
   named: readonly string[];
-  /** Commands that destroy something else. */
+  /** Commands that destroy something else, or change a file in its place. */
   lines: ReadonlySet<string>;
   /** Secret files that were to be used. */
   secrets: readonly string[];
