@@ -84,3 +84,28 @@ test('an answer that comes late brings nothing back that is gone', async () => {
   expect(conversation.shown.get().messages.map(({ id }) => id)).toEqual(['asked', 'answer']);
   close();
 });
+
+test('the card of a pawn that ends long after it began does not come to the end of a conversation', async () => {
+  const thread = { id: 't', projectId: 'p', sessionId: 's', status: 'completed' } as Thread;
+  const all = new Store(new Map([[thread.id, thread]]));
+  let tell = (_event: object): void => {};
+  const api = {
+    on(channel: string, listener: typeof tell) {
+      if (channel === 'agent:event') tell = listener;
+      return () => {};
+    },
+    invoke: async (channel: string) =>
+      channel === 'thread:loadMessages' ? { messages: [message('asked', 'user', 10)], hasOlder: true } : null,
+  };
+  vi.stubGlobal('requestAnimationFrame', (show: () => void) => setImmediate(show));
+  const threads = { all, get: (id: string) => all.get().get(id) } as unknown as Threads;
+  const conversation = new Conversation(api as unknown as PageApi, threads, thread.id);
+  const close = conversation.open();
+  await vi.waitFor(() => expect(conversation.load.get().state).toBe('ready'));
+  for (const [id, start] of Object.entries({ 'further up': 5, here: 20 })) {
+    const activity = { status: 'completed', agent: 'Pawn', description: '', pawn: true, time: { start } };
+    tell({ type: 'message.part.updated', sessionId: 's', part: { type: 'subagent', id, messageID: id, activity } });
+  }
+  await vi.waitFor(() => expect(conversation.shown.get().messages.map(({ id }) => id)).toEqual(['asked', 'here']));
+  close();
+});

@@ -276,6 +276,7 @@ export class Conversation {
     if (event.type === 'message.part.delta') this.#writing = GenerationClock.key(event.sessionId, event.messageId);
     switch (event.type) {
       case 'message.part.updated':
+        if (this.#isFurtherUp(event.part)) return;
         // It holds the words before it.
         this.#early = this.#early?.filter(({ partId }) => partId !== event.part.id);
         this.#live = withPart(this.#live, event.part, this.#nextTime());
@@ -305,6 +306,12 @@ export class Conversation {
       case 'message.completed':
         if (event.error) void this.#readNewest();
     }
+  }
+
+  /** The card of a pawn stands where that began, and changes however much has been said since. */
+  #isFurtherUp(part: AgentPart): boolean {
+    const began = part.type === 'subagent' && part.activity.pawn ? part.activity.time?.start : undefined;
+    return began !== undefined && began < (this.#stored[0]?.createdAt ?? 0);
   }
 
   #isOurs(event: { sessionId: string; threadId?: string }): boolean {
