@@ -52,6 +52,8 @@ export interface CompleteTurnOptions {
   excludedPaths?: ReadonlySet<string>;
   /** Somebody else changed these, too: the user in the app, or anybody after a turn that ended with the app. */
   laterPaths?: ReadonlySet<string>;
+  /** The tools of threads that worked for this one named these. */
+  helpersPaths?: ReadonlySet<string>;
   /** Absent where nobody can tell who changed what: then all is the turn's that nobody else claims. */
   authors?: Authors;
   /** What others had saved where a tool of the turn then wrote: an undo goes back to that. */

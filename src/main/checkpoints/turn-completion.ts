@@ -168,7 +168,7 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     .filter(
       (change) =>
         !isEmptyFolder(change) &&
-        (!evidence.names(change) ||
+        (!(evidence.names(change) || options.helpersPaths?.has(change.path)) ||
           others.has(change.path) ||
           options.laterPaths?.has(change.path) ||
           lost.has(change.path) ||

@@ -779,15 +779,25 @@ test.concurrent('a thread answers for those that work for it', async () => {
   const helper = await turns.begin('helper', 'thread');
   await scene.run('make', () => scene.save('made.js'), helper);
   await scene.run('mv app.log old.log', () => scene.move('app.log', 'old.log'), helper);
+  await scene.run('echo > chapter.md', () => scene.save('chapter.md', 'by the helper'), helper);
+  await scene.run('echo > intro.md', () => scene.save('intro.md', 'by the helper'), helper);
   await scene.pause();
   await scene.run('ls');
-  expect(listed(await turns.finish(helper))).toEqual(['app.log', 'made.js?', 'old.log']);
+  expect(listed(await turns.finish(helper))).toEqual(['app.log', 'chapter.md', 'intro.md', 'made.js?', 'old.log']);
+  scene.save('intro.md');
   await scene.run('echo > notes.md', () => scene.save('notes.md', 'by the agent'));
   await scene.pause();
   // Neither of them can have written this.
   scene.save('notes.md');
   await scene.pause();
-  expect(listed(await turns.finish(scene.turn))).toEqual(['app.log?', 'made.js?', 'notes.md?', 'old.log?']);
+  expect(listed(await turns.finish(scene.turn))).toEqual([
+    'app.log?',
+    'chapter.md',
+    'intro.md?',
+    'made.js?',
+    'notes.md?',
+    'old.log',
+  ]);
 });
 
 test.concurrent('threads in separate work trees contest nothing', async () => {

@@ -25,7 +25,7 @@ const MOST_SAVED_BYTES = 64 * 1024 ** 2;
 const BACKGROUND = 'background ';
 
 /** Of a turn that is over, while others run in its folder that began before its end. */
-export interface EndedWatch extends Pick<SessionRecord, 'threadId' | 'projectPath'> {
+export interface EndedWatch extends Pick<SessionRecord, 'threadId' | 'projectPath' | 'namedPaths'> {
   watch: TurnWatch;
   endedAt: number;
 }
@@ -320,11 +320,11 @@ function helpOf(
   { threadId, projectPath }: SessionRecord,
   since: number,
   family: ReadonlySet<string>,
-): TurnWatch[] {
+): Pick<EndedWatch, 'watch' | 'namedPaths'>[] {
   const ended = state.endedWatches.filter(({ endedAt }) => endedAt >= since);
-  return [...sessionRegistry.values(), ...ended].flatMap((each) =>
-    each.watch && each.projectPath === projectPath && each.threadId !== threadId && family.has(each.threadId)
-      ? each.watch
+  return [...sessionRegistry.values(), ...ended].flatMap(({ watch, namedPaths, ...each }) =>
+    watch && each.projectPath === projectPath && each.threadId !== threadId && family.has(each.threadId)
+      ? { watch, namedPaths }
       : [],
   );
 }
@@ -337,7 +337,9 @@ export async function authorsOf(
   host: ChatEngine,
   record: SessionRecord,
   family: ReadonlySet<string>,
-): Promise<Pick<CompleteTurnOptions, 'authors' | 'saved' | 'unsaved'> & { doubtful?: ReadonlySet<string> }> {
+): Promise<
+  Pick<CompleteTurnOptions, 'authors' | 'saved' | 'unsaved' | 'helpersPaths'> & { doubtful?: ReadonlySet<string> }
+> {
   const { sessionRegistry, state } = host;
   const { watch, threadId, projectPath, namedPaths } = record;
   if (!watch) return {};
@@ -353,19 +355,28 @@ export async function authorsOf(
   const running = [...sessionRegistry.values()].filter((each) => each.watch && each.watch !== watch);
   const ended = state.endedWatches.filter((each) => each.watch !== watch);
   const oldest = Math.min(...running.map((each) => each.watch?.since ?? Infinity));
-  state.endedWatches = [...ended, { threadId, projectPath, watch, endedAt: Date.now() }].filter(
+  state.endedWatches = [...ended, { threadId, projectPath, namedPaths, watch, endedAt: Date.now() }].filter(
     ({ endedAt }) => endedAt >= oldest,
   );
   if (help.length > 0) {
     const isTheirs = (path: string) =>
       help.some(
-        (each) =>
+        ({ watch: each }) =>
           each.isBlind ||
           each.written.has(path) ||
           each.own.has(path) ||
           mayHaveChanged(each.runs.values(), path, timeOfFile(join(projectPath, path)) ?? Date.now()),
       );
-    return { doubtful: new Set([...others, ...unsaved.keys(), ...saved.keys()].filter((path) => !isTheirs(path))) };
+    /** Who saves the file during the help or after it has written there, too. */
+    const isAlone = ({ watch: each }: (typeof help)[number], path: string) => {
+      const at = timeOfFile(join(projectPath, path));
+      const isShared = [each.others, each.unsaved, each.saved, each.userTouchedPaths].some((paths) => paths.has(path));
+      return at !== undefined && !isShared && mayHaveChanged(each.runs.values(), path, at);
+    };
+    return {
+      doubtful: new Set([...others, ...unsaved.keys(), ...saved.keys()].filter((path) => !isTheirs(path))),
+      helpersPaths: new Set(help.flatMap((each) => [...(each.namedPaths ?? [])].filter((path) => isAlone(each, path)))),
+    };
   }
   return {
     ...(!isBlind && { authors: { since, runs, own, others } }),
