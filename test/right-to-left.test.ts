@@ -73,7 +73,7 @@ test('Arabic is read from the right in messages, answers, titles and cards, and 
   await conversation.getByText('Round once, in the sum.').waitFor();
   const card = page.getByRole('region', { name: 'Question' });
   await card.and(page.locator(':not([data-unread])')).waitFor();
-  await page.locator('.threads .item[aria-current]').press('F2');
+  await page.getByRole('textbox', { name: 'Message', exact: true }).press('F2');
   await page.getByRole('textbox', { name: 'New name' }).fill(TITLE);
   await page.keyboard.press('Enter');
   await page.locator('h1', { hasText: TITLE }).waitFor();

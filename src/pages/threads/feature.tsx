@@ -2,6 +2,7 @@ import type { Project } from '../../lib/types/project.ts';
 import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import { callRail } from '../dock/dock-focus.ts';
 import type { Command, Feature } from '../feature.ts';
+import { hasThread } from '../state/conditions.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import type { MenuEntry } from '../ui/menu.tsx';
@@ -52,6 +53,14 @@ export const threads: Feature = {
       run: (workspace) => step(workspace, 1),
     },
     {
+      id: 'rename-thread',
+      title: 'This thread: Rename',
+      keys: 'F2',
+      // There it is a file's or a program's key.
+      when: (workspace) => hasThread(workspace) && !document.activeElement?.closest('.dock'),
+      run: rename,
+    },
+    {
       title: 'New instance',
       where: 'Another window on the same projects and threads',
       also: 'open second window',
@@ -77,13 +86,18 @@ function step(workspace: Workspace, by: 1 | -1): void {
   if (next) workspace.navigation.openThread(next.id);
 }
 
+function rename(workspace: Workspace): void {
+  const thread = workspace.currentThread();
+  if (!thread) return;
+  workspace.navigation.closeSheet();
+  workspace.navigation.editing.set({ kind: 'rename', id: thread.id });
+}
+
 function ofThread(workspace: Workspace, thread: Thread): Command[] {
-  const { navigation } = workspace;
-  const rename = () => {
-    navigation.closeSheet();
-    navigation.editing.set({ kind: 'rename', id: thread.id });
-  };
-  return ofMenu(threadEntries(workspace, thread, rename)).map((command) => ({
+  const renaming = () => rename(workspace);
+  // That is a command of its own, with its key.
+  const others = threadEntries(workspace, thread, renaming).filter(({ run }) => run !== renaming);
+  return ofMenu(others).map((command) => ({
     ...command,
     title: `This thread: ${command.title}`,
     where: thread.title,
