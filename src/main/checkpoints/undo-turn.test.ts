@@ -151,6 +151,32 @@ test('what is undone is not in the next commit, though it was staged', async () 
   expect(git('status', '--porcelain')).toBe('M  later.txt\nM  mine.txt\n');
 });
 
+test('a conflict whose solution is undone is a conflict again', async () => {
+  // The project is a folder of the repository.
+  const repository = TestRepository.create(root);
+  const commit = (message: string, files: Record<string, string>) => {
+    write(files);
+    repository.git('add', 'project');
+    repository.git('commit', '-qm', message);
+  };
+  commit('Start', { 'a.txt': 'a\n', 'b.txt': 'b\n', 'c.txt': 'c\n' });
+  repository.git('switch', '-qc', 'other');
+  commit('Theirs', { 'a.txt': 'theirs\n', 'b.txt': 'theirs\n', 'c.txt': 'theirs\n' });
+  repository.git('switch', '-q', 'main');
+  commit('Ours', { 'a.txt': 'ours\n', 'b.txt': 'ours\n' });
+  expect(() => repository.git('merge', 'other')).toThrow();
+  const conflict = read('a.txt');
+  write({ 'b.txt': 'both\n' });
+  repository.git('add', 'project/b.txt');
+  const turn = await work('message', { 'a.txt': 'ours\n', 'c.txt': 'C\n' });
+  repository.git('add', 'project');
+  await manager.undoTurn('p', 't', turn, 'before');
+  expect(read('a.txt')).toBe(conflict);
+  expect(repository.git('status', '--porcelain', 'project')).toBe(
+    'UU project/a.txt\nM  project/b.txt\nM  project/c.txt',
+  );
+});
+
 test('what another branch lacks is not undone there', async () => {
   const repository = TestRepository.create(at(''));
   repository.commit('Start', { 'a.txt': 'a' });
