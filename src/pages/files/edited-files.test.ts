@@ -221,11 +221,12 @@ function openFolder(disk: Map<string, string>, times: Record<string, number> = {
       looked();
       return Array.from(disk.keys(), (name) => ({ name, path: name, kind: 'file' }));
     }
+    if (channel === 'projectFiles:createFile') disk.set(text, '');
     if (channel === 'projectFiles:save') {
       if (disk.get(path) !== revision) throw new Error('This file changed on disk.');
       disk.set(path, text);
     }
-    return read(path);
+    return read(channel === 'projectFiles:createFile' ? text : path);
   };
   const api = { invoke, on } as unknown as PageApi;
   const keeper = new TextKeeper();
@@ -281,6 +282,27 @@ test('new words stay with their chapter when chapters are numbered anew', async 
     '2.md': second('New in 1.md.'),
     '3.md': chapter('2.md', 'New in 2.md.'),
   });
+});
+
+test('new words stay with their chapter when nothing has its old name', async () => {
+  const disk = new Map([['50 School.md', chapter('50')]]);
+  const { files, write } = openFolder(disk);
+  await write('50 School.md', chapter('50', 'New.'));
+  disk.clear();
+  disk.set('51 School.md', chapter('50').replace('# 50', '# 51'));
+  await files.saveAll();
+  expect([disk.size, files.all.get().get('50 School.md')?.theirs?.movedTo]).toEqual([1, '51 School.md']);
+  await files.writeOn('50 School.md');
+  await files.saveAll();
+  const there = ['51 School.md', chapter('50', 'New.').replace('# 50', '# 51')];
+  expect([...disk]).toEqual([there]);
+
+  // A longer text that has the same line is another one.
+  disk.set('note.md', '50 began.');
+  await write('note.md', '50 began.\n\nNote.');
+  disk.delete('note.md');
+  await files.saveAll();
+  expect([...disk]).toEqual([there, ['note.md', '50 began.\n\nNote.']]);
 });
 
 test('new words go along with a file that gets the name of one that is gone', async () => {

@@ -15,6 +15,8 @@ export interface OtherText extends ProjectTextFile {
   offered: string;
   /** It only has the name now of the file that was written in here, which is found there. */
   movedTo?: string;
+  /** Nothing has that name now. */
+  isGone?: true;
 }
 
 /** An editor that shows a file. */
@@ -115,7 +117,7 @@ export class EditedFiles {
   /** Brings what others made of a text into what it has become here, and answers that unless both wrote in one passage. */
   async #join(path: string, began: ProjectTextFile, now: ProjectTextFile): Promise<string | undefined> {
     const isLost = this.all.get().get(path)?.dirty && isAnotherText(began.content, now.content);
-    const movedTo = isLost ? await this.#disk.find?.(path, began).catch(() => undefined) : undefined;
+    const movedTo = isLost ? await this.#find(path, began) : undefined;
     const { editor, recovered, dirty } = this.all.get().get(path) ?? {};
     const mine = editor?.sliceDoc() ?? recovered ?? began.content;
     // It was given up meanwhile.
@@ -261,6 +263,13 @@ export class EditedFiles {
             sent = joined;
             return write(now);
           }
+          const movedTo = now === null && !replaced ? await this.#find(path, from) : undefined;
+          if (movedTo !== undefined) {
+            const { editor, recovered } = this.all.get().get(path) ?? {};
+            const theirs = { ...from, offered: from.content, movedTo, isGone: true } as const;
+            this.#change(path, { saved: from, editor, recovered, dirty: true, theirs });
+            return undefined;
+          }
           // Out of reach, it would be asked for in vain again and again before anybody hears of it.
           const anew = now === null ? await this.#writeAnew(path, sent) : undefined;
           if (anew) this.#notices.add({ kind: 'info', message: wasGone(path) });
@@ -331,6 +340,10 @@ export class EditedFiles {
     const created = await this.#disk.create?.(path).catch(() => null);
     const empty = created ? await this.#read(path) : null;
     return empty ? this.#disk.write(path, text, empty.revision).catch(() => undefined) : undefined;
+  }
+
+  async #find(path: string, text: ProjectTextFile): Promise<string | undefined> {
+    return this.#disk.find?.(path, text).catch(() => undefined);
   }
 
   /** Null for what is gone or no text, undefined for what is out of reach. */

@@ -144,10 +144,18 @@ function Content({ files, folder, path, file, reads = false }: Props & { file: E
       {theirs?.movedTo !== undefined && (
         <div className="undo" role="alert">
           <p>
-            <b>Another text is called {nameOf(path)} now.</b> The one that you write in is {nameOf(theirs.movedTo)}.
+            {theirs.isGone ? (
+              <>
+                <b>{nameOf(path)} is gone.</b> Its text is in {nameOf(theirs.movedTo)} now.
+              </>
+            ) : (
+              <>
+                <b>Another text is called {nameOf(path)} now.</b> The one that you write in is {nameOf(theirs.movedTo)}.
+              </>
+            )}
           </p>
           <button type="button" className="quiet" onClick={() => choose(() => askEditor('save-mine'))}>
-            Replace it with mine
+            {theirs.isGone ? `Save it as ${nameOf(path)}` : 'Replace it with mine'}
           </button>
           <button type="button" className="primary" onClick={() => choose(() => files.writeOn(path))}>
             Write on in {nameOf(theirs.movedTo)}

@@ -58,6 +58,8 @@ export function treeDisk(pageApi: PageApi, place: FilePlace): FileDisk {
     },
     changedAt: async (path) => (await api.invoke('projectFiles:getInfo', projectId, path, ...rest)).modifiedAt,
     async find(path, { content, modifiedAt }) {
+      // Whatever holds no words yet would be found anywhere.
+      if (!/\p{L}/u.test(content)) return undefined;
       let found: { path: string; part: number } | undefined;
       const beside = await api.invoke('projectFiles:list', projectId, parentOf(path), ...rest);
       for (const { kind, path: other } of beside) {
@@ -65,6 +67,8 @@ export function treeDisk(pageApi: PageApi, place: FilePlace): FileDisk {
         const file = await api.invoke('projectFiles:read', projectId, other, ...rest);
         // What it was copied from is older. A file that is only renamed keeps its time.
         if (!file || file.modifiedAt < modifiedAt || isAnotherText(content, file.content)) continue;
+        // A few lines may also begin a longer text.
+        if (isAnotherText(file.content, content)) continue;
         // With another number, a chapter may have got another heading.
         const part = partIn(file.content, content);
         if (!found || part > found.part) found = { path: other, part };

@@ -60,9 +60,12 @@ export default function TextEditor({ files, path, file, folder }: Props) {
   useEffect(() => {
     if (!host.current) return;
     let current = true;
+    const state = start();
     const view = new EditorView({
-      state: start(),
+      state,
       parent: host.current,
+      // Of a chapter's last words, nobody sees at its first that they are there.
+      scrollTo: EditorView.scrollIntoView(state.selection.main.head, { y: 'center' }),
       dispatchTransactions: (transactions, own) => {
         own.update(transactions);
         const isOther = ({ docChanged, startState }: Transaction) =>
@@ -140,7 +143,9 @@ export default function TextEditor({ files, path, file, folder }: Props) {
     const view = editor.current;
     view?.dispatch({
       effects: otherVersion.reconfigure(
-        theirs ? unifiedMergeView({ original: theirs.offered, mergeControls: chunkButton, gutter: false }) : [],
+        theirs && !theirs.isGone
+          ? unifiedMergeView({ original: theirs.offered, mergeControls: chunkButton, gutter: false })
+          : [],
       ),
     });
     // Tab then leads to the buttons between the lines.
@@ -214,8 +219,13 @@ function stateOf(content: string, path: string): EditorState {
   });
 }
 
-/** Undoing it leads back to the text of the file. */
+/** Undoing it leads back to the text of the file. The cursor stands behind the last words that the file doesn't have. */
 function withText(state: EditorState, text: string | undefined): EditorState {
   if (text === undefined) return state;
-  return state.update({ changes: new TextSince(state.doc).replacement(state.toText(text)) }).state;
+  const changes = state.changes(new TextSince(state.doc).replacement(state.toText(text)));
+  let anchor = 0;
+  changes.iterChangedRanges((_from, _to, _fromNow, toNow) => {
+    anchor = toNow;
+  });
+  return state.update({ changes, selection: { anchor } }).state;
 }
