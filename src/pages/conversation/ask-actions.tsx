@@ -77,11 +77,14 @@ export function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean):
       answers: { messageId: turn.lastId, speakerName, excerpt: said.at(-1)?.slice(0, QUOTE_LENGTH) ?? '' },
     });
   };
+  const isLast = () => {
+    const load = conversation.load.get();
+    const last = conversation.shown.get().messages.findLast(isAsk);
+    return last?.id === message.id && !(load.state === 'ready' && load.hasNewer);
+  };
   const sendAgain = () => {
     const send = () => void outbox.sendAgain(thread, again);
-    const load = conversation.load.get();
-    const isLast = conversation.shown.get().messages.findLast(isAsk)?.id === message.id;
-    if (isLast && !(load.state === 'ready' && load.hasNewer)) return send();
+    if (isLast()) return send();
     workspace.asked.set({
       title: 'Send it again?',
       text: 'Its answer and everything after it go for good. Files that were changed stay as they are.',
@@ -118,10 +121,15 @@ export function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean):
       label: 'Go on from here in a new thread',
       // What the agent is writing is not kept yet.
       disabled: busy && !conversation.isStored(turn.lastId),
-      run: () =>
+      run: () => {
+        const isAll = isLast();
         void threads.fork(thread, { messageId: turn.lastId }).then((fork) => {
-          if (fork) workspace.navigation.openThread(fork.id);
-        }),
+          if (!fork) return;
+          workspace.navigation.openThread(fork.id);
+          if (!isAll)
+            notices.add({ kind: 'info', message: 'The conversation goes on from there. Files stay as they are now.' });
+        });
+      },
     },
     remove(
       'Delete from here on',
