@@ -100,6 +100,24 @@ test('an undo says first that it leaves a new file that was moved since', async 
   expect(['report/a.txt', 'b.txt'].map(read)).toEqual(['a', undefined]);
 });
 
+test('what was undone in a worker’s thread doesn’t come again with the turn of its lead', async () => {
+  write({ 'style.css': 'mine' });
+  const place = { projectId: 'p', threadId: 'lead', projectPath: join(root, 'project') };
+  const { id: lead } = await manager.beginTurn({ ...place, label: 'Lead', includeGitMetadata: false });
+  const worker = await work('message', { 'style.css': 'worse', 'server.php': 'unwanted' });
+  write({ 'page.html': 'wanted' });
+  const options = { ownThreadIds: new Set(['lead', 't']) };
+  await manager.completeTurn({ ...place, turnId: lead, status: 'completed', options });
+  await manager.undoTurn('p', 't', worker, 'before');
+  const reason = 'undone in another thread already';
+  expect(await manager.undoTurn('p', 'lead', lead, 'before')).toEqual({
+    paths: ['page.html'],
+    left: ['server.php', 'style.css'].map((path) => ({ path, reason })),
+  });
+  await manager.undoTurn('p', 'lead', lead, 'after');
+  expect(['page.html', 'server.php', 'style.css'].map(read)).toEqual(['wanted', undefined, 'mine']);
+});
+
 test('a file that a program has synced since goes back and comes again, and keeps the rights that it has now', async () => {
   write({ 'a.txt': 'a' });
   const turn = await work('message', { 'a.txt': 'A', 'new.txt': 'n' });

@@ -34,6 +34,7 @@ type TurnToMove = [projectId: string, threadId: string, turnId: string, side: Si
 
 const PERHAPS_ANOTHERS = 'another thread was at work, too, and may have written there';
 const PERHAPS_WRITTEN = 'it may hold all that is left of what you had written there';
+const UNDONE_ELSEWHERE = 'undone in another thread already';
 const PERHAPS_DELETED = 'deleted, perhaps by another thread';
 
 /** What an undo or a redo would do now. */
@@ -140,6 +141,7 @@ async function lookAt(
       changes.map((change) => waysOf(part, change, side)[0] ?? { path: change.path }),
     );
     let whereElse: Promise<string | undefined> | undefined;
+    let elsewhere: Promise<ReadonlySet<string>> | undefined;
     for (const [index, change] of changes.entries()) {
       const { path } = change;
       if (left.has(path)) continue;
@@ -160,7 +162,10 @@ async function lookAt(
           : (refusal ??
             (last ? `it may be all that is left of ${last}` : undefined) ??
             (side === 'before' && change.kind === 'created' && lostVersions.has(path) ? PERHAPS_WRITTEN : undefined) ??
-            (isBackAlready ? await (whereElse ??= onOtherBranch(store, part)) : undefined));
+            (isBackAlready ? await (whereElse ??= onOtherBranch(store, part)) : undefined) ??
+            (isBackAlready && (await (elsewhere ??= undoneElsewhere(store, part))).has(path)
+              ? UNDONE_ELSEWHERE
+              : undefined));
       if (reason && !(anyway && reason === CHANGED_SINCE)) {
         ready.delete(path);
         left.set(path, { path, reason });
@@ -219,6 +224,20 @@ async function onOtherBranch(
   const branch = after?.git?.branch;
   const now = branch === undefined ? undefined : await store.tracker(projectId).repositoryState(before.projectRoot);
   return now?.head && now.branch !== branch ? `the turn worked on ${branch}` : undefined;
+}
+
+/** What other threads had changed at the same time, and somebody has taken back there: a redo of this turn must not bring it again. */
+async function undoneElsewhere(
+  store: CheckpointStore,
+  { threadId, createdAt, before }: TurnCheckpoint,
+): Promise<ReadonlySet<string>> {
+  const rows = await store.queryRows<{ path: string }>(
+    `SELECT DISTINCT entry.value AS path FROM turn_checkpoints r, json_each(r.data, '$.rolledBackPaths') entry
+     WHERE r.thread_id <> ? AND ${SINCE_IN_FOLDER} AND json_extract(r.data, '$.completedAt') >= ?`,
+    [threadId, createdAt, before.projectRoot, createdAt],
+    0,
+  );
+  return new Set(rows.map(({ path }) => path));
 }
 
 /** Those that have come to an end. */
