@@ -85,27 +85,36 @@ test('an answer that comes late brings nothing back that is gone', async () => {
   close();
 });
 
-test('the card of a pawn that ends long after it began does not come to the end of a conversation', async () => {
+test('a pawn that ends long after it began is told of in its own place', async () => {
   const thread = { id: 't', projectId: 'p', sessionId: 's', status: 'completed' } as Thread;
   const all = new Store(new Map([[thread.id, thread]]));
-  let tell = (_event: object): void => {};
+  const told = new Map<string, (...args: unknown[]) => void>();
+  const pawn = (id: string, start: number, status: 'running' | 'completed'): AgentMessage => {
+    const activity = { status, agent: 'Pawn', description: '', pawn: true, time: { start } };
+    return { id, role: 'assistant', createdAt: start, parts: [{ type: 'subagent', id, messageID: id, activity }] };
+  };
+  const pages = [[message('asked', 'user', 10), pawn('here', 20, 'running')], [message('answer', 'assistant', 30)]];
   const api = {
-    on(channel: string, listener: typeof tell) {
-      if (channel === 'agent:event') tell = listener;
+    on(channel: string, listener: () => void) {
+      told.set(channel, listener);
       return () => {};
     },
     invoke: async (channel: string) =>
-      channel === 'thread:loadMessages' ? { messages: [message('asked', 'user', 10)], hasOlder: true } : null,
+      channel === 'thread:loadMessages' ? { messages: pages.shift(), hasOlder: true } : null,
   };
   vi.stubGlobal('requestAnimationFrame', (show: () => void) => setImmediate(show));
   const threads = { all, get: (id: string) => all.get().get(id) } as unknown as Threads;
   const conversation = new Conversation(api as unknown as PageApi, threads, thread.id);
   const close = conversation.open();
   await vi.waitFor(() => expect(conversation.load.get().state).toBe('ready'));
-  for (const [id, start] of Object.entries({ 'further up': 5, here: 20 })) {
-    const activity = { status: 'completed', agent: 'Pawn', description: '', pawn: true, time: { start } };
-    tell({ type: 'message.part.updated', sessionId: 's', part: { type: 'subagent', id, messageID: id, activity } });
-  }
-  await vi.waitFor(() => expect(conversation.shown.get().messages.map(({ id }) => id)).toEqual(['asked', 'here']));
+  for (const { parts } of [pawn('further up', 5, 'completed'), pawn('here', 20, 'completed')])
+    told.get('agent:event')?.({ type: 'message.part.updated', sessionId: 's', part: parts[0] });
+  told.get('thread:messagesChanged')?.('p', 't');
+  await vi.waitFor(() => expect(conversation.isStored('answer')).toBe(true));
+  expect(conversation.shown.get().messages).toEqual([
+    message('asked', 'user', 10),
+    pawn('here', 20, 'completed'),
+    message('answer', 'assistant', 30),
+  ]);
   close();
 });

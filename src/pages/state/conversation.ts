@@ -351,7 +351,9 @@ export class Conversation {
       .catch(() => null);
     if (!page || this.#hasNewer || !this.#isNews(asked)) return;
     const messages = messagesOf(page.messages);
-    this.#stored = withNewestPage(this.#stored, messages, page.hasOlder);
+    // What has changed further up, as the card of a pawn that ended, is in no newest page.
+    const told = new Map([...this.#live].filter(([id]) => this.isStored(id)));
+    this.#stored = withNewestPage(mergeMessages(this.#stored, told), messages, page.hasOlder);
     // What the thread had taken is in the store now, or gone from there.
     for (const { id } of taken) this.#forget(id);
     if (!this.#isBusy()) {
