@@ -23,7 +23,10 @@ export async function unstage(folder: string, paths: readonly string[]): Promise
   // Nobody asked for the repository's own programs.
   const git = new GitClient(folder, {}, { isAllowed: false });
   const settled = await settledConflicts(git);
-  if (!settled) return void (await git.runOn(paths, 'reset', '--quiet'));
+  if (!settled) {
+    await git.runOn(paths, 'reset', '--quiet');
+    return;
+  }
   const merged = paths.filter((path) => !settled.has(path));
   if (merged.length > 0) await git.runOn(merged, 'add', '--all');
   const above = (await git.read('rev-parse', '--show-prefix')).trimEnd();
