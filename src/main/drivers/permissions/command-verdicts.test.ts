@@ -1108,6 +1108,8 @@ it.each([
   ['npm ci', '.npmrc', 'script-shell=./tools/sh\n', 'engine-strict=true\n'],
   ['npm test', '.npmrc', 'node-options=--require ./tools/first.cjs\n', 'node-options=--max-old-space-size=4096\n'],
   ['docker compose up -d', 'compose.yaml', 'volumes: ["~/.ssh:/a"]', 'volumes: ["./data:/a", "db:/b"]'],
+  ['docker compose up', 'compose.override.yml', 'volumes: ["~/.ssh:/a"]', 'volumes: ["./data:/a"]'],
+  ['docker compose --file=tools/a.yml up', 'tools/a.yml', 'volumes: ["~/.ssh:/a"]', 'volumes: ["./data:/a"]'],
   ['docker compose -f tools/a.yml up', 'tools/a.yml', 'volumes: ["./../../home:/a"]', 'volumes: ["..:/a"]'],
   [
     'docker-compose run web',

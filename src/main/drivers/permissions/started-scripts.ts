@@ -27,7 +27,8 @@ const UNNAMED_SETTINGS: Readonly<Record<string, readonly string[]>> = {
   yarn: ['.yarnrc.yml'],
 };
 const STARTS_SERVICES = /^(?:docker-compose|(?:docker|podman) compose) (?:.* )?(?:up|run|create|start)(?: |$)/;
-const SERVICES = ['compose.yaml', 'compose.yml', 'docker-compose.yml', 'docker-compose.yaml'];
+/** Read where none is named; an override goes with each of the others. */
+const SERVICES = /^(?:docker-)?compose(?:\.override)?\.ya?ml$/;
 /** A folder or file from outside the project that a service gets, as in `- ~/a:/b`. */
 const GIVEN_TO_SERVICE =
   /(?:^\s{0,40}-\s{1,9}["']?|[[,]\s{0,9}["']|\bsource:\s{0,9}["']?)((?:~|\$\{?HOME\}?|[\w./-]{0,99}\.\.|\/)[^\s"':,]{0,400})(?=:\/|["']?\s{0,9}$)/gm;
@@ -88,8 +89,10 @@ export function configuredScripts(words: readonly string[], folder: string, file
 
 /** The containers of a project as the commands that would start them alone. */
 function servicesIn(words: readonly string[], folder: string, files: PolicyFiles): Script[] {
-  const named = words.filter((_word, at) => /^(?:-f|--file)$/.test(words[at - 1] ?? ''));
-  return (named.length > 0 ? named : SERVICES).flatMap((name) => {
+  const named = words.flatMap((word, at) =>
+    /^(?:-f|--file)$/.test(words[at - 1] ?? '') ? word : (/^--file=(.+)/.exec(word)?.[1] ?? []),
+  );
+  return (named.length > 0 ? named : files.list(folder).filter((name) => SERVICES.test(name))).flatMap((name) => {
     const file = resolvePath(folder, name);
     return Array.from((files.read(file) ?? '').matchAll(GIVEN_TO_SERVICE), ([, path = '']) => path)
       .filter((path) => !path.endsWith('docker.sock'))
