@@ -105,6 +105,7 @@ test('words that come as their turn ends open the next one before what is said a
   const { driver, engine, turn } = thread;
   const end = turn.tool('bash', { command: 'make' });
   await thread.steer('Use clang.', 'm1');
+  await engine.units['turns-steer'].sendNext(TEST_PROJECT, 't', 'Then ship it.', { userMessageId: 'm2' });
   const { promise: tooLate, reject } = Promise.withResolvers<void>();
   const steer = vi.spyOn(driver, 'steerPrompt').mockReturnValueOnce(tooLate);
   end('made');
@@ -122,6 +123,7 @@ test('words that come as their turn ends open the next one before what is said a
       'Build it.',
       'Use clang.',
       'And test it.',
+      'Then ship it.',
     ]),
   );
   await vi.waitFor(async () => {

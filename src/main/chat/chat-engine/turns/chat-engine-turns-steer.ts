@@ -71,6 +71,8 @@ export class ChatEngineTurnsSteer extends EngineUnit {
   readonly #sending = new Set<string>();
   /** Ids of messages that the agent has in its own queue. */
   readonly #queued = new Set<string>();
+  /** Ids of threads where words are on their way into a turn that may end first. What is for the next one stays behind them. */
+  readonly #joining = new Set<string>();
   /** By thread: settles once what had waited has joined or opened a turn, or waits again. */
   readonly #opening = new Map<string, Promise<void>>();
 
@@ -279,6 +281,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     if (due.length === 0) return;
     for (const { id } of due) this.#sending.add(id);
     // The turn may end before it takes them.
+    this.#joining.add(thread.id);
     const settle = this.#open(thread.id);
     for (const message of due) {
       try {
@@ -294,7 +297,9 @@ export class ChatEngineTurnsSteer extends EngineUnit {
         this.#sending.delete(message.id);
       }
     }
+    this.#joining.delete(thread.id);
     await settle();
+    await this.#beginNextTurn(thread.id);
   }
 
   /** What is said meanwhile waits until the answer is called, and the thread's work isn't done. */
@@ -376,7 +381,8 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const thread = threadManager.findThread(threadId);
     if (!thread || runningTurn(this.host, thread.sessionId)) return;
     const { sessionId = '' } = thread;
-    const isOver = hasEndedWell(thread.status) && !this.host.units['turns-send-prompt'].isStarting(threadId);
+    const isStarting = this.#joining.has(threadId) || this.host.units['turns-send-prompt'].isStarting(threadId);
+    const isOver = hasEndedWell(thread.status) && !isStarting;
     const said = this.#waiting(threadId, 'step', isOver ? 'turn' : 'step');
     // Their stop may not have found room before the app ended. What is for the next turn outlives one that makes room for it.
     const stopped = said.filter(
