@@ -9,6 +9,7 @@ import type { CliSessionRecord } from '../cli-session.ts';
 import { localAttachmentPath } from './codex-prompts.ts';
 import type { ActiveAppServerTurn } from './codex-app-server.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
+import { atTheirPlaces } from './codex-stream-fold.ts';
 
 export type CodexInputItem =
   | { type: 'text'; text: string; text_elements: [] }
@@ -70,12 +71,7 @@ export class CodexDriverDriver {
 
   /** Into the transcript first, then out to the engine. */
   applyToSession(session: CliSessionRecord, { messages = [], events = [] }: CliParseResult): void {
-    // An item keeps its place: a command can end long after what followed it.
-    const beganAt = (id: string) => session.messages.findLast((message) => message.id === id)?.createdAt;
-    this.#base.mergeMessages(
-      session,
-      messages.map((message) => ({ ...message, createdAt: beganAt(message.id) ?? message.createdAt })),
-    );
+    this.#base.mergeMessages(session, atTheirPlaces(session, messages));
     for (const event of events) {
       this.#base.applyEventToSession(session, event);
       this.#base.emit(event);

@@ -15,6 +15,7 @@ import type { CodexBaseHost } from './codex-base-host.ts';
 import { textInput } from './codex-driver-driver.ts';
 import { CodexDriver } from './codex-driver.ts';
 import { CodexNotifications } from './codex-notifications.ts';
+import { elsewhere } from './elsewhere.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'codex-driver-'));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
@@ -181,6 +182,13 @@ test('a command keeps its place, however late it ends', () => {
   for (const [createdAt, id] of ['command', 'words', 'command'].entries())
     driver.applyToSession(session, { messages: [{ id, role: 'assistant', parts: [], createdAt }] });
   expect(session.messages).toMatchObject([{ id: 'command', createdAt: 0 }, { id: 'words' }]);
+
+  // Also on another machine, where each command is printed once more when it ends.
+  const records = elsewhere.records!(session, { id: 'run', root: '/srv' });
+  const item = { type: 'command_execution', id: 'item_0', command: 'ls' };
+  const [begun] = records.map({ type: 'item.started', item })!.messages!;
+  session.messages = [{ ...begun!, createdAt: 1 }];
+  expect(records.map({ type: 'item.completed', item })?.messages).toMatchObject([{ id: begun!.id, createdAt: 1 }]);
 });
 
 function runningTurn(host: AppServerHost, turnId: string): ActiveAppServerTurn {

@@ -98,6 +98,15 @@ export function parseCodexJsonLine(
   }
 }
 
+/** An item keeps its place: a command can end long after what followed it. */
+export function atTheirPlaces(
+  { messages: known }: Pick<CliSessionRecord, 'messages'>,
+  messages: readonly AgentMessage[],
+): AgentMessage[] {
+  const beganAt = (id: string) => known.findLast((message) => message.id === id)?.createdAt;
+  return messages.map((message) => ({ ...message, createdAt: beganAt(message.id) ?? message.createdAt }));
+}
+
 /** One item of a turn. Codex's own ids are unique within one conversation only, so each message's id names its session. */
 export function parseItem(item: UnknownRecord, completed: boolean, sessionId: string): CodexItemResult | undefined {
   const [type, id] = [textOf(item, 'type'), textOf(item, 'id')];

@@ -5,7 +5,7 @@ import { tomlValue } from '../../../lib/formats/toml-value.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { numberOf, recordOf } from '../../../lib/wire-readers.ts';
 import { type Elsewhere, filesIn, forSession, option } from '../elsewhere.ts';
-import { parseCodexJsonLine } from './codex-stream-fold.ts';
+import { atTheirPlaces, parseCodexJsonLine } from './codex-stream-fold.ts';
 import { isEmptyReading, mapCodexRateLimits } from './codex-usage.ts';
 
 const PICTURE = /\.(?:png|jpe?g|webp|gif)$/i;
@@ -47,7 +47,8 @@ export const elsewhere: Elsewhere = {
         // Called a total, as the sum of several requests says nothing of how full the model's memory is.
         const own = total ? { ...record, usage: { total: usedSince(before, total) } } : record;
         const result = parseCodexJsonLine(own, context, hooks);
-        return result && forSession(result, session.id);
+        if (!result) return undefined;
+        return forSession({ ...result, messages: atTheirPlaces(session, result.messages ?? []) }, session.id);
       },
     };
   },
