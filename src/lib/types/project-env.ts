@@ -71,6 +71,8 @@ export interface EnvImportPreview {
   contested: { name: string; from: string }[];
   /** Whether the repository has the file: others get what it becomes. */
   isInGit: boolean;
+  /** Whether other users of the machine work with the file, which they can't read afterwards. */
+  isShared: boolean;
   /** The file's text afterwards. */
   rewritten: string;
   skipped: SkippedEnvLine[];

@@ -1,5 +1,6 @@
-import { chmod, mkdir } from 'node:fs/promises';
+import { access, chmod, constants, mkdir, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, posix, relative, resolve, sep, win32 } from 'node:path';
+import { succeeds } from '../../lib/async/succeeds.ts';
 import { isMissing, whenMissing } from '../../lib/error-code.ts';
 import { isEnvReference, parseProjectEnvFile, validateEnvFileName } from '../../lib/secrets/project-env.ts';
 import { canonicalPath, isInside } from '../base/contained-path.ts';
@@ -56,6 +57,19 @@ export async function readEnvText({ path, absolutePath }: EnvFileTarget): Promis
 /** Null when the file is missing. */
 export function readEnvTextIfPresent(target: EnvFileTarget): Promise<string | null> {
   return readEnvText(target).catch(whenMissing(null));
+}
+
+/** Whether other users of the machine work with the file. Once it is replaced, only its owner may read it. */
+export async function isSharedEnvFile({ absolutePath }: EnvFileTarget): Promise<boolean> {
+  const { mode, uid, gid } = await stat(absolutePath);
+  const isForeign = (id: number, own: number | undefined): boolean => own !== undefined && id !== own;
+  return isForeign(uid, process.getuid?.()) || ((mode & 0o040) !== 0 && isForeign(gid, process.getgid?.()));
+}
+
+/** Where the user can read what the file held before its values were taken over, relative to the project. */
+export async function findSecretsBackup({ projectPath, path }: EnvFileTarget): Promise<string | undefined> {
+  const backupPath = posix.join(SECRETS_BACKUP_ROOT, path);
+  return (await succeeds(access(join(projectPath, backupPath), constants.R_OK))) ? backupPath : undefined;
 }
 
 /** What `before` gives up is kept first. Answers where, relative to the project, or nothing when it held no value. */

@@ -112,6 +112,23 @@ test('a file that is imported twice keeps its values, its other lines and its or
   expect(await fixture.traces()).not.toMatch(/hunter/);
 });
 
+test('whoever imports a file hears who loses it, and without the vault that took its values where they still lie', async () => {
+  await using fixture = await project();
+  const { service } = fixture;
+  await fixture.write('.env', 'DB=local');
+  const look = async () => (await service.importProjectEnv('p', '.env', ENV, false)).preview;
+  expect(await look()).toMatchObject({ isShared: false });
+  // As in a folder that a group shares.
+  const ownGroup = vi.spyOn(process, 'getgid').mockReturnValue(-1);
+  expect(await look()).toMatchObject({ isShared: true });
+  ownGroup.mockRestore();
+
+  await service.importProjectEnv('p', '.env', ENV, true);
+  expect((await look()).skipped).toEqual([{ line: 1, reason: 'Line carries a reference, not a value' }]);
+  await service.forgetProject('p');
+  expect((await look()).skipped).toEqual([{ line: 1, reason: expect.stringContaining('.tdl/secrets/.env holds') }]);
+});
+
 test('whoever imports a file hears whose values programs get where several have a name', async () => {
   await using fixture = await project();
   const { service } = fixture;

@@ -35,6 +35,8 @@ import type {
 import { isInside } from '../base/contained-path.ts';
 import type { Log } from '../base/logger.ts';
 import {
+  findSecretsBackup,
+  isSharedEnvFile,
   MAX_ENV_TEXT_CHARS,
   readEnvText,
   readEnvTextIfPresent,
@@ -258,16 +260,20 @@ export class ProjectEnvService {
       const known = findFile(files, checked);
       const file = known ?? emptyFile(checked);
       const { usable, skipped } = readUsableLines(text);
-      const planned = usable.filter(({ value, line, isReference }) => {
-        if (value === '')
-          skipped.push({
-            line,
-            reason: isReference ? 'Line carries a reference, not a value' : 'Line carries no value',
-          });
-        return value !== '';
+      const isKnown = (name: string): boolean => file.entries.some((entry) => entry.name === name);
+      const former = await findSecretsBackup(target);
+      const reasonWithout = ({ name, isReference }: UsableLine): string => {
+        if (!isReference) return 'Line carries no value';
+        // As after the return of an older home folder.
+        return former !== undefined && !isKnown(name)
+          ? `Your vault has no value for ${name}, but ${former} holds what stood in the file`
+          : 'Line carries a reference, not a value';
+      };
+      const planned = usable.filter((each) => {
+        if (each.value === '') skipped.push({ line: each.line, reason: reasonWithout(each) });
+        return each.value !== '';
       });
       const names = planned.map(({ name }) => name);
-      const isKnown = (name: string): boolean => file.entries.some((entry) => entry.name === name);
       const preview = {
         path,
         names,
@@ -275,6 +281,7 @@ export class ProjectEnvService {
         replaced: names.filter(isKnown),
         contested: contestedNames(files, checked, names),
         isInGit: await this.#isInGit(target.projectPath, target.path).catch(() => false),
+        isShared: await isSharedEnvFile(target),
         rewritten: withReferences(text, planned, placeholderRef),
         skipped: skipped.toSorted((left, right) => left.line - right.line),
       };

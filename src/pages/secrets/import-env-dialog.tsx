@@ -25,7 +25,15 @@ export function ImportEnvDialog({
     path,
     async () => (await api.invoke('project:importEnv', projectId, path, place, false)).preview,
   );
-  const { names = [], replaced = [], contested = [], isInGit, skipped = [], rewritten = '' } = answer?.value ?? {};
+  const {
+    names = [],
+    replaced = [],
+    contested = [],
+    isInGit,
+    isShared,
+    skipped = [],
+    rewritten = '',
+  } = answer?.value ?? {};
   const unique = new Set(names).size;
 
   const submit = async () => {
@@ -57,6 +65,11 @@ export function ImportEnvDialog({
           {unique > 0 && isInGit && (
             <StateLine mark="review">
               Git has this file: once it is committed, colleagues and servers get the names without the values.
+            </StateLine>
+          )}
+          {unique > 0 && isShared && (
+            <StateLine mark="review">
+              Others on this machine use this file, too: they will neither get the values nor be able to read the file.
             </StateLine>
           )}
           {[...Map.groupBy(contested, ({ from }) => from)].map(([from, both]) => (
