@@ -579,12 +579,21 @@ test('Tab goes in and out in a text, and on where somebody only comes past', asy
   await keyboard.press('Shift+Tab');
   await soon(lines).toEqual(before);
 
-  await page.getByRole('button', { name: 'Close the file' }).focus();
-  await keyboard.press('Tab');
-  await hasFocus(text);
-  await keyboard.press('Tab');
-  await soon(() => text.evaluate((element) => element === document.activeElement)).toBe(false);
-  expect(await lines()).toEqual(before);
+  const find = page.getByRole('search', { name: 'Find in file' });
+  const comesPast = async (from: Locator) => {
+    await from.focus();
+    await keyboard.press('Tab');
+    await hasFocus(text);
+    await keyboard.press('Tab');
+    await soon(() => text.evaluate((element) => element === document.activeElement)).toBe(false);
+    expect(await lines()).toEqual(before);
+  };
+  await comesPast(page.getByRole('button', { name: 'Close the file' }));
+  await text.press('Control+f');
+  await comesPast(find.getByRole('button', { name: 'Close the search' }));
+  await find.getByRole('button', { name: 'Replace' }).press('Enter');
+  await hasFocus(find.getByRole('textbox', { name: 'Replace with' }));
+  await comesPast(find.getByRole('button', { name: 'Replace all' }));
 });
 
 test('a morning without a mouse: no step takes more than five keys, and none loses the keyboard', async () => {

@@ -81,6 +81,9 @@ function FindBar({ view, state }: { view: EditorView; state: EditorState }) {
     });
   };
   const keys = (event: KeyboardEvent) => {
+    // Whoever looks for a button with Tab comes past the text, and would indent the words that were found.
+    const isLast = event.target === [...event.currentTarget.querySelectorAll('button')].at(-1);
+    if (event.key === 'Tab' && !event.shiftKey && isLast) view.setTabFocusMode(Infinity);
     if (!runScopeHandlers(view, event.nativeEvent, 'search-panel')) return;
     event.preventDefault();
     event.stopPropagation();
@@ -117,6 +120,7 @@ function FindBar({ view, state }: { view: EditorView; state: EditorState }) {
       {replacing && !state.readOnly && (
         <div className="replace">
           <input
+            autoFocus
             className="field"
             placeholder="Replace with"
             aria-label="Replace with"
