@@ -55,6 +55,7 @@ test('keys find, zoom, save and switch tabs in a page and around it, and a site 
   await browser.go(site.origin);
   await browser.shows('Start');
   await inPage(page);
+  await page.getByText('F6 leaves it').waitFor();
   // Whoever hears the window hears the page, and what the keys reach in it.
   const hears = (text: RegExp) => page.locator('body > .spoken p', { hasText: text }).waitFor({ state: 'attached' });
   await hears(/^Start\. Fruit/);

@@ -21,6 +21,7 @@ import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { Stage } from '../ui/patterns/stage.tsx';
 import { UntilRead } from '../ui/until-read.tsx';
 import { useKept } from '../ui/use-kept.ts';
+import { PageExit } from '../views/page-exit.tsx';
 import { Assistant, beginConversation } from './assistant.tsx';
 import { EditingDialog } from './editing-dialog.tsx';
 import { askForNewBox } from './editing.ts';
@@ -151,6 +152,7 @@ function TabStage({ tab }: { tab: Tab | undefined }) {
       toolbar={
         <>
           <PageControls row={tab} addressWanted={tabs.addressWanted} onGo={go} />
+          <PageExit />
           {tab && <BoxOfTab tab={tab} />}
           {tab && <BookmarkStar tab={tab} />}
           {tab && (

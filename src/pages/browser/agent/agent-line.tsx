@@ -2,6 +2,7 @@ import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import { useStore } from '../../state/store.ts';
 import { useWorkspace } from '../../state/workspace.ts';
+import { PageExit } from '../../views/page-exit.tsx';
 import type { TabRow } from '../tab-row.ts';
 import { useClaimant } from './agent-mark.tsx';
 import { handedTabsOf } from './handed-tabs.ts';
@@ -35,6 +36,7 @@ export function AgentLine({ row: { tabId }, thread }: { row: TabRow; thread: Thr
         {words}
       </span>
       <span className="push" />
+      <PageExit />
       {isGiven ? (
         <button type="button" className="quiet" onClick={() => handed.takeBack(thread.id)}>
           Take it back
