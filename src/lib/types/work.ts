@@ -8,6 +8,8 @@ export interface Work {
   projectName?: string;
   /** What cuts it off. Nothing does where another machine or instance is at it. */
   endsWith: 'window' | 'app' | 'nothing';
+  /** It goes on without the app, but only until it has to ask what it may do. */
+  asksHere?: true;
 }
 
 /** The app asks its page whether the window may close. */

@@ -44,6 +44,17 @@ test.each<[string, Work, Partial<Record<'close' | 'quit' | 'update' | 'delete' |
     },
   ],
   [
+    'an agent of another machine that asks this one what it may do',
+    { kind: 'agent', name: 'Round totals', ...thread, endsWith: 'nothing', asksHere: true },
+    {
+      close: AGENTS_GO_ON,
+      quit: '1 agent works on another machine and stands still there as soon as this computer has to say what it may do.',
+      delete: 'An agent is at work there: that is stopped.',
+      archive: STOP_FIRST,
+      move: MOVES_NOT,
+    },
+  ],
+  [
     'an agent that waits for its provider',
     { kind: 'waiting', name: 'Round totals', ...thread, endsWith: 'nothing' },
     { delete: 'An agent is at work there: that is stopped.', archive: STOP_FIRST, move: MOVES_NOT },

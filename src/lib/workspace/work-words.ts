@@ -42,7 +42,7 @@ export function otherWork(work: readonly Work[], terminals = 'a terminal'): stri
   ];
 }
 
-/** The question before the app quits; empty where nothing would be lost. Some threads may wait for the user. */
+/** The question before the app quits; empty where nothing would be lost or stand still. Some threads may wait for the user. */
 export function quitWords(work: readonly Work[], waiting: readonly string[] = []): string {
   const ending = work.filter(endsWithApp);
   const [asking = [], working = []] = [true, false].map((waits) =>
@@ -59,11 +59,14 @@ export function quitWords(work: readonly Work[], waiting: readonly string[] = []
   ].join(', and ');
   const answers = namesOf(ending, 'answer').length;
   const files = unsavedFiles(ending);
+  const asksHere = work.filter((each) => each.asksHere && !waiting.includes(each.threadId ?? '')).length;
   return sentences(
     answers > 0 &&
       `${count(answers, 'answer is', 'answers are')} not saved yet, and quitting loses ${answers === 1 ? 'it' : 'them'}.`,
     stopped && `${stopped}. Quitting stops that.`,
     files && `${files}. Quitting loses what you changed there.`,
+    asksHere > 0 &&
+      `${count(asksHere, 'agent works on another machine and stands', 'agents work on other machines and stand')} still there as soon as this computer has to say what ${asksHere === 1 ? 'it' : 'they'} may do.`,
     keptWords(work),
   );
 }

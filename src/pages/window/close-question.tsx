@@ -49,7 +49,7 @@ export function CloseQuestion() {
               held: outbox.held.get().size,
               resumes: sent.park || sent.install ? '' : await resumeWords(workspace),
             };
-            if (asked.park || asked.resumes || quitWords(asked.work)) question.set(asked);
+            if (asked.park || asked.resumes || quitWords(asked.work, asked.waiting)) question.set(asked);
             else void notices.attempt(() => api.invoke('app:confirmClose'));
           }),
       ),
@@ -78,7 +78,7 @@ export function CloseQuestion() {
     // A slow disk, or a machine out of reach, leaves time to choose otherwise.
     if (question.get() !== asked) return;
     const left = { ...asked, work: withUnsaved(workspace, asked), hasTried: true };
-    if (request.park || quitWords(left.work)) question.set(left);
+    if (request.park || quitWords(left.work, left.waiting)) question.set(left);
     else answer(true);
   };
   const unsaved = request.work.filter(({ kind }) => kind === 'file').length;

@@ -168,6 +168,8 @@ export interface RemoteTurns {
   restore(thread: Thread): Promise<void>;
   /** Resolves once the thread's turn has ended and all of it is stored. With `untold` the machine is not waited for. */
   stop(thread: Thread, options?: { untold?: boolean }): Promise<void>;
+  /** Whether the thread's agent there stands still, without the app, once it has to ask what it may do. */
+  asksHere(threadId: string): boolean;
   /** Before the thread is deleted. */
   release(projectId: string, threadId: string): Promise<boolean>;
   /** An account's quota as a harness there reports it. Never rejects. */

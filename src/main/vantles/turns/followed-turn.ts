@@ -104,10 +104,9 @@ export class FollowedTurn {
     this.#records = this.#elsewhere?.records?.(this.#session, { id: binding.runId, root: binding.root });
     this.#clock = new HarnessClock(Math.max(binding.createdAt, binding.askedAt + 1));
     this.#input = this.#takesAnswers ? 'open' : 'closed';
-    const { settings } = binding;
     this.#reach = new RunReach({
       name: parts.vantleName,
-      asksHere: () => this.#takesAnswers && !isUnrestrictedLevel(settings.permissionLevel ?? 'auto_review'),
+      asksHere: () => this.asksHere,
       waitsForUser: () => this.cards.permissions().length + this.cards.questions().length > 0,
       tell: (note) => this.#tellReach(note),
     });
@@ -134,6 +133,11 @@ export class FollowedTurn {
 
   get isOutOfReach(): boolean {
     return this.#reach.isLost;
+  }
+
+  /** The agent needs the app for its permissions. */
+  get asksHere(): boolean {
+    return this.#takesAnswers && !isUnrestrictedLevel(this.binding.settings.permissionLevel ?? 'auto_review');
   }
 
   get #harnessId(): string {

@@ -291,6 +291,10 @@ export class VantleChat {
     return cards;
   }
 
+  asksHere(threadId: string): boolean {
+    return this.#live.get(threadId)?.asksHere ?? false;
+  }
+
   /** False when no turn on a Vantle waits for it. */
   async permission(
     projectId: string,

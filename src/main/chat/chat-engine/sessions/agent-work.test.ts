@@ -50,9 +50,14 @@ test('a turn ends with the app that runs it, and with no other', async () => {
     't7 agent app',
   ];
   expect(found().toSorted()).toEqual(work);
+  // Claude Code there asks the app what it may do, unless another instance is left to answer.
+  Object.assign(engine.state, { vantleChat: { asksHere: (id: string) => id === 't6' } });
+  const asking = () => agentWork(engine).flatMap(({ threadId, asksHere }) => (asksHere ? threadId : []));
+  expect(asking()).toEqual(['t6']);
   // Whose turn nobody has noted may be the other's.
   isAlone = false;
   expect(found().toSorted()).toEqual(work.with(2, 't3 agent nothing'));
+  expect(asking()).toEqual([]);
   // What is still on its way to another machine does not get there without the app.
   vi.spyOn(engine.units['turns-send-prompt'], 'isStarting').mockImplementation((id) => id === 't6');
   expect(found()).toContain('t6 agent app');

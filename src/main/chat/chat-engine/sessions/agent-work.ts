@@ -42,7 +42,7 @@ const named = ({ thread: { id, title }, projectName }: ThreadUnderWay) => ({ nam
 
 /** What other instances run is known from the database alone. */
 function turnOf(
-  { state: { instances }, units }: ChatEngine,
+  { state: { instances, vantleChat }, units }: ChatEngine,
   found: ThreadUnderWay,
   isInTurn: boolean,
   isSpokenTo: boolean,
@@ -56,9 +56,11 @@ function turnOf(
   const isOwn = isInTurn || (ownerPid === null ? !instances.hasOtherLiveInstance() : ownerPid === process.pid);
   // Until its agent has begun there, it is brought there from here.
   const goesOnThere = runsOnVantle(settings) && !isSpokenTo && !units['turns-send-prompt'].isStarting(id);
+  const asksHere = isAtWork && goesOnThere && !instances.hasOtherLiveInstance() && vantleChat?.asksHere(id);
   return {
     kind: isAtWork ? 'agent' : 'waiting',
     ...named(found),
     endsWith: isAtWork && isOwn && !goesOnThere ? 'app' : 'nothing',
+    ...(asksHere && { asksHere }),
   };
 }
