@@ -24,9 +24,18 @@ test('the menu leads to the program that was started last, and keeps what its us
   writeFileSync(path, readFileSync(path, 'utf8').replace('Name=App', 'Name=Mine'));
   await write('/opt/my app/app-1');
   expect(readFileSync(path, 'utf8')).toContain('Name=Mine');
-  // Where another program opens folders by itself, this one offers to.
-  writeFileSync(join(home, 'xdg-mime'), '#!/bin/sh\necho files.desktop\n', { mode: 0o755 });
+  // Where another program opens folders by itself, this one offers to, and doesn't take its place.
+  const chosen = join(home, 'chosen');
+  writeFileSync(
+    join(home, 'xdg-mime'),
+    `#!/bin/sh
+[ "$1" = default ] && echo "$2 $3" >${chosen} && exit
+while read -r line; do case $line in MimeType=*) echo app.desktop && exit ;; esac; done <${path}
+echo files.desktop\n`,
+    { mode: 0o755 },
+  );
   await write('/opt/my app/app-1', home);
+  expect(readFileSync(chosen, 'utf8')).toBe('files.desktop inode/directory\n');
   expect(readFileSync(path, 'utf8')).toMatch(/Name=Mine\n[^]*app-1" %F\n[^]*\nMimeType=inode\/directory;\n$/);
   await write('/opt/100% mine/app-2');
   expect(readFileSync(path, 'utf8')).toMatch(

@@ -5,6 +5,7 @@ import { promisify } from 'node:util';
 import { desktopEntry } from './desktop-entry.ts';
 
 const run = promisify(execFile);
+const FOLDERS = 'inode/directory';
 
 interface MenuEntry {
   /** As people read it; windows say the same of themselves. */
@@ -36,7 +37,9 @@ export async function writeMenuEntry(
   const current = await readFile(path, 'utf8').catch(() => '');
   const isKnown = current.includes(`TryExec=${more.TryExec}\n`);
   if (isKnown && current.includes('\nMimeType=')) return;
-  const opens = (await hasFolderOpener(env)) ? { MimeType: 'inode/directory;' } : undefined;
+  // The first program that offers to open folders would open all of them.
+  const opener = await folderOpener(env);
+  const opens = opener ? { MimeType: `${FOLDERS};` } : undefined;
   if (isKnown && !opens) return;
   await Promise.all([entries, icons].map((folder) => mkdir(folder, { recursive: true })));
   await copyFile(icon, join(icons, `${id}.png`));
@@ -46,12 +49,15 @@ export async function writeMenuEntry(
   await writeFile(path, isKnown ? extended : entry);
   // Menus look up there who opens what.
   await run('update-desktop-database', [entries], { env }).catch(() => undefined);
+  // Where nobody has chosen one, a program from the home folder comes before those of the system.
+  if (opener && (await folderOpener(env)) !== opener)
+    await run('xdg-mime', ['default', opener, FOLDERS], { env }).catch(() => undefined);
 }
 
-/** The first program that offers to open folders would open all of them. */
-function hasFolderOpener(env: NodeJS.ProcessEnv): Promise<boolean> {
-  return run('xdg-mime', ['query', 'default', 'inode/directory'], { env }).then(
-    ({ stdout }) => stdout.trim() !== '',
-    () => false,
+/** The entry of the program that opens folders by itself; empty without one. */
+function folderOpener(env: NodeJS.ProcessEnv): Promise<string> {
+  return run('xdg-mime', ['query', 'default', FOLDERS], { env }).then(
+    ({ stdout }) => stdout.trim(),
+    () => '',
   );
 }
