@@ -436,6 +436,10 @@ test('what an agent left running ends with its conversation, and with no other',
   const fullAccess = { settings: { ...settings, permissionLevel: 'full_access' } } as const;
   model.script({ tool: 'exec_command', input: { cmd: `sleep ${seconds}`, yield_time_ms: 300 } }, { text: 'It is up.' });
   await codex.ask(session, 'Start the server', fullAccess);
+  const parts = (await codex.driver.loadMessages(home.project, session)).flatMap((message) => message.parts);
+  expect(parts).toContainEqual(
+    expect.objectContaining({ state: expect.objectContaining({ metadata: { leftRunning: true } }) }),
+  );
   const other = await codex.driver.createSession(home.project, 'Other');
   model.script({ text: 'Hello.' });
   await codex.ask(other, 'Hello');

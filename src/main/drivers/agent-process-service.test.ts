@@ -109,7 +109,9 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
     expect(await service.hasLeftRunning('t', [command])).toBe(false);
     const line = '/bin/bash -c source /tmp/env && npm run dev';
     running = [
-      process_(12, harness.pid, line, 60_500),
+      process_(8, harness.pid, `/tmp/arg0/codex-linux-sandbox --command-cwd /shop -- ${line}`, 60_500),
+      process_(9, 8, `bwrap --ro-bind / / -- ${line}`, 60_500),
+      process_(12, 9, line, 60_500),
       process_(13, 12, 'npm run dev', 60_500),
       process_(14, 13, 'sh -c vite', 60_500),
       process_(15, 14, 'node vite', 60_500),
@@ -120,7 +122,7 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
     expect(await service.hasLeftRunning('t', [command])).toBe(true);
     expect(await service.hasLeftRunning('t', []), 'in a later turn').toBe(true);
     expect(await service.hasLeftRunning('other', [])).toBe(false);
-    running = running.slice(0, 4);
+    running = running.slice(0, 6);
     expect(await service.leftRunning()).toMatchObject([{ name: 'npm run dev', threadId: 't', endsWith: 'app' }]);
     running = [process_(16, 1, 'gpg-agent --daemon', 60_500), process_(17, 1, '/opt/envs/web/bin/caddy run', 60_500)];
     // Left by a harness that serves several sessions, whose mark none of them can be told by.

@@ -12,8 +12,8 @@ import { killTree } from '../base/process-tree-stop.ts';
 const MIN_SCAN_INTERVAL_MS = 2_000;
 /** A harness's way to the app's tools, which ends with it: nothing that an agent started. */
 const GATEWAY_SCRIPT = /[\\/]gateway-script\.[jt]s"?$/;
-/** A shell that runs one command line, as an agent's. */
-const SHELL_LINE = /^(?:\S*\/)?(?:ba|da|z|fi)?sh\s(?:-\S+\s)*-\w*c\s/;
+/** A shell that runs one command line, as an agent's, and the sandboxes around it. */
+const WRAPPER = /^(?:\S*\/)?(?:(?:ba|da|z|fi)?sh\s(?:-\S+\s)*-\w*c|codex-linux-sandbox|bwrap|sandbox-exec)\s/;
 /** They start again whenever somebody needs them. */
 const HELPER =
   /\b(?:gpg-agent|scdaemon|keyboxd|dirmngr|ssh-agent|fsmonitor--daemon|credential-cache--daemon|GradleDaemon|KotlinCompileDaemon|VBCSCompiler|watchman|sccache)\b/;
@@ -196,7 +196,7 @@ export class AgentProcessService {
     );
     type Left = (typeof left)[number];
     const isWrapper = ({ pid, command }: Left): boolean =>
-      SHELL_LINE.test(command) && left.some(({ parentPid }) => parentPid === pid);
+      WRAPPER.test(command) && left.some(({ parentPid }) => parentPid === pid);
     const isPartOfAnother = ({ parentPid }: Left): boolean => {
       const parent = left.find(({ pid }) => pid === parentPid);
       return parent !== undefined && (!isWrapper(parent) || isPartOfAnother(parent));

@@ -27,7 +27,11 @@ export function openPartEvents(
 }
 
 function settledPart(part: AgentPart, status: ActivityStatus): AgentPart | undefined {
-  if (part.type === 'tool' && part.state.status === 'running') return { ...part, state: { ...part.state, status } };
+  if (part.type === 'tool' && part.state.status === 'running') {
+    // A turn that comes to its end has awaited all but the commands that it leaves running.
+    const metadata = status === 'completed' && { metadata: { ...part.state.metadata, leftRunning: true } };
+    return { ...part, state: { ...part.state, status, ...metadata } };
+  }
   if (part.type === 'subagent' && part.activity.status === 'running')
     return { ...part, activity: { ...part.activity, status } };
   return undefined;

@@ -49,6 +49,8 @@ export const ToolRow = memo(function ToolRow({
   const isNew = toolKindOf(part.tool) === 'write' && changes;
   const figure = changes ? (
     <Delta added={changes.added} removed={changes.removed} />
+  ) : isLeftRunning(part) ? (
+    'Left running'
   ) : (
     <Took status={status} time={part.state.time} />
   );
@@ -93,7 +95,8 @@ function Result({
   const call = commandIn(part) || (toolKindOf(part.tool) === 'other' ? argumentLines(input).join('\n') : '');
   const reason = error?.replace(WORDLESS, 'It failed without saying why.');
   // Most agents tell the reason of a failure as its output, too.
-  const text = refusal ?? ([reason, output !== error && output].filter(Boolean).join('\n\n') || SILENCE[status]);
+  const silence = isLeftRunning(part) ? 'Nothing had come back when the turn ended.' : SILENCE[status];
+  const text = refusal ?? ([reason, output !== error && output].filter(Boolean).join('\n\n') || silence);
   return (
     <Output
       key={String(whole)}
@@ -103,6 +106,9 @@ function Result({
     />
   );
 }
+
+/** The turn ended before its command did. */
+const isLeftRunning = ({ state }: ToolPart): boolean => state.metadata?.['leftRunning'] === true;
 
 const commandIn = ({ tool, state }: ToolPart): string =>
   toolKindOf(tool) === 'run' ? commandOf(state.input).trim() : '';
