@@ -88,7 +88,9 @@ test('what an agent has not read says so, and can be sent after all', async () =
   await message(page).fill('Use port 4000');
   await page.keyboard.press('Enter');
   const said = page.locator('.ask', { hasText: 'Use port 4000' });
-  await said.getByText('The agent reads this after its current step.').waitFor();
+  const wait = 'The agent reads this after its current step.';
+  await said.getByText(wait).waitFor();
+  await page.locator('body > .spoken', { hasText: wait }).waitFor({ state: 'attached' });
   // Its card is answered or refused, and the agent goes on in a moment.
   for (const [status, heard] of [
     ['awaiting_approval', 'The agent asks you something.'],
@@ -98,7 +100,7 @@ test('what an agent has not read says so, and can be sent after all', async () =
       standIn.changeThread('retries', { status: next, statusAt: Date.now() });
     }, status);
     await page.getByRole('main').getByText(heard).waitFor({ state: 'attached' });
-    expect(await said.textContent()).toContain('The agent reads this after its current step.');
+    expect(await said.textContent()).toContain(wait);
   }
   await page.evaluate(() => {
     standIn.world.messages['retries']!.at(-1)!.unread = 'stopped';
@@ -193,6 +195,8 @@ test('a message for the next turn leaves the composer free, and comes back when 
   await page.getByRole('button', { name: 'Send next' }).click();
   const waiting = page.getByRole('status').filter({ hasText: 'Sent when this turn has ended' });
   await waiting.getByText('Then write the changelog').waitFor();
+  const heard = page.locator('body > .spoken', { hasText: 'Your message waits for the end of this turn.' });
+  await heard.waitFor({ state: 'attached' });
   await soon(() => message(page).inputValue()).toBe('');
   await message(page).fill('In French');
   await page.getByRole('main').getByRole('button', { name: 'Stop' }).click();

@@ -17,7 +17,7 @@ export function NextMessages({ thread, conversation }: { thread: Thread; convers
     settings?.harnessId !== sessionHarnessId &&
     rows?.find(({ id }) => id === settings?.harnessId)?.name;
   return useStore(conversation.next).map((message) => (
-    <div key={message.id} className="strip" role="status">
+    <div key={message.id} className="strip" role="status" aria-live="off">
       <div className="col">
         <Mark name="pause" label="Waits" />
         <span className="now cut">{askOf(message).text || 'Files'}</span>

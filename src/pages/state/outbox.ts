@@ -77,7 +77,7 @@ export class Outbox {
 
   /** The next message leaves the running turn alone, as does any that this would not take. */
   async send(thread: Thread, isNext = false): Promise<void> {
-    const { drafts, features } = this.#workspace;
+    const { drafts, features, notices } = this.#workspace;
     const at = Date.now();
     const paste = this.#pastes.get(thread.id);
     if (paste) await paste;
@@ -98,6 +98,7 @@ export class Outbox {
     this.#sending.set(thread.id, sent);
     const isTaken = await sent.taken;
     drafts.settle(thread.id, id);
+    if (isTaken && waits) notices.say('Your message waits for the end of this turn.', 'next message');
     if (isTaken)
       for (const { messageSent } of this.#workspace.features.all)
         messageSent?.(this.#workspace, thread, draft.text.trim());
