@@ -27,8 +27,7 @@ test(
       await using app = await RunningApp.start(home, { environment, dialogAnswers: [[folder]] });
       const { page } = app;
       await press(page, 'Connect a provider');
-      await choose(page, 'Provider', /^Anthropic/);
-      await page.getByLabel('API key').fill('a-key');
+      await page.getByLabel('API key').fill('Hi, here is your key for Claude: sk-ant-a1. Keep it!');
       await answer(page, 'Connect');
       await page.getByRole('button', { name: /^Open a folder/ }).click();
       await say(page, 'sk-ant-47114711471147114711');
@@ -64,7 +63,7 @@ test(
     network.breaksOffEach = undefined;
     const dialog = page.getByRole('dialog');
     model.decide = ({ headers }) =>
-      headers['x-api-key'] === 'a-key' ? { status: 401, error: 'invalid x-api-key' } : { text: 'It is done.' };
+      headers['x-api-key'] === 'sk-ant-a1' ? { status: 401, error: 'invalid x-api-key' } : { text: 'It is done.' };
     await say(page, 'Close the books');
     await press(page, 'Change the key');
     await dialog.getByLabel('API key').fill('another-key');

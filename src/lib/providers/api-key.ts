@@ -1,12 +1,22 @@
 /** Providers whose keys are known by how they begin, and the domain of each. */
-const KEY_FORMS: Readonly<Record<string, readonly [name: string, form: RegExp, domain: string]>> = {
-  anthropic: ['Anthropic', /^sk-ant-/, 'anthropic.com'],
-  google: ['Google', /^AIza/, 'googleapis.com'],
-  groq: ['Groq', /^gsk_/, 'groq.com'],
-  openai: ['OpenAI', /^sk-proj-/, 'openai.com'],
-  openrouter: ['OpenRouter', /^sk-or-/, 'openrouter.ai'],
-  xai: ['xAI', /^xai-/, 'x.ai'],
+const KEY_FORMS: Readonly<Record<string, readonly [name: string, start: string, domain: string]>> = {
+  anthropic: ['Anthropic', 'sk-ant-', 'anthropic.com'],
+  google: ['Google', 'AIza', 'googleapis.com'],
+  groq: ['Groq', 'gsk_', 'groq.com'],
+  openai: ['OpenAI', 'sk-proj-', 'openai.com'],
+  openrouter: ['OpenRouter', 'sk-or-', 'openrouter.ai'],
+  xai: ['xAI', 'xai-', 'x.ai'],
 };
+
+/** Also among other words, as in the letter that a key came with. */
+const KNOWN_KEY = new RegExp(
+  `(?<![^\\s"'“„«(])(?:${Object.values(KEY_FORMS)
+    .map(([, start]) => start)
+    .join('|')})[\\w-]*`,
+  'g',
+);
+/** The end of a sentence or a quote. After a blank or at the end of a line, the rest of the key may follow. */
+const AFTER_WHOLE_KEY = /^(?:$|(?!\.\.)["'”“»).,;:!?]{1,2}(?:\s|$))/;
 
 /** The one of them that answers at an address. */
 export function providerAt(address: string): string | undefined {
@@ -14,10 +24,22 @@ export function providerAt(address: string): string | undefined {
   return Object.keys(KEY_FORMS).find((id) => `.${host}`.endsWith(`.${KEY_FORMS[id]?.[2]}`));
 }
 
+/** Chats and documents put characters into a text that nobody sees. */
+const seenIn = (pasted: string): string => pasted.replace(/\p{Cf}/gu, '').trim();
+
+const ownerOf = (key: string): string | undefined =>
+  Object.keys(KEY_FORMS).find((id) => key.startsWith(KEY_FORMS[id]?.[1] ?? ' '));
+
+/** Whose key stands in what was pasted. */
+export const providerOfKeyIn = (pasted: string): string | undefined =>
+  ownerOf(seenIn(pasted).match(KNOWN_KEY)?.[0] ?? '');
+
 /** A pasted key without what surrounds or hides in it. What has more inside was copied with something else. */
 export function readApiKey(pasted: string, providerId = ''): string {
-  // Chats and documents put characters into a text that nobody sees.
-  const key = pasted.replace(/\p{Cf}/gu, '').trim();
+  const text = seenIn(pasted);
+  const [known, another] = text.match(KNOWN_KEY) ?? [];
+  const isWhole = known && !another && AFTER_WHOLE_KEY.test(text.slice(text.indexOf(known) + known.length));
+  const key = isWhole ? known : text;
   if (/^https?:\/\//i.test(key))
     throw new Error('This is an address. The key is another text, which the provider made for you.');
   if (/^["'`]|["'`]$|^(?:export\s+)?[A-Z]\w*=[^=]/.test(key))
@@ -27,7 +49,7 @@ export function readApiKey(pasted: string, providerId = ''): string {
   const strange = /[^!-~]|\.{3}/u.exec(key)?.[0];
   if (strange) throw new Error(`No key has a “${strange}”. Copy the whole key from where it was made.`);
   // One provider must not get to see another's key. A gateway may well take it.
-  const [owner] = Object.entries(KEY_FORMS).find(([, [, form]]) => form.test(key)) ?? [];
+  const owner = ownerOf(key);
   if (owner && owner !== providerId && Object.hasOwn(KEY_FORMS, providerId))
     throw new Error(`This is a key for ${KEY_FORMS[owner]?.[0]}. Connect that provider instead.`);
   return key;

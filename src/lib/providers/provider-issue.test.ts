@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { PAGE_ANSWERED, UNTRUSTED_CERTIFICATE } from '../connection-failure.ts';
-import { providerAt, readApiKey } from './api-key.ts';
+import { providerAt, providerOfKeyIn, readApiKey } from './api-key.ts';
 import {
   classifyProviderIssue,
   harnessFailureIssue,
@@ -247,6 +247,13 @@ test('a pasted key is taken without what nobody sees, and refused with what no r
   expect(readApiKey(' \u200Bsk-a_B/c+=\uFEFF\n')).toBe('sk-a_B/c+=');
   const others = ['"sk-a"', 'Bearer sk-a', 'EXAMPLE_API_KEY=sk-a', 'export EXAMPLE_API_KEY="sk-a"', 'sk-a...wXyZ'];
   for (const key of ['two keys', 'sk-••••', '“sk-a”', ...others]) expect(() => readApiKey(key)).toThrow(/Copy the/);
+  const letters = ['Hi Ada,\nhere is the key: sk-ant-a1_B. Keep it!', 'sk-ant-a1_B,', 'export A_KEY="sk-ant-a1_B"'];
+  for (const letter of letters)
+    expect([readApiKey(letter), providerOfKeyIn(letter)]).toEqual(['sk-ant-a1_B', 'anthropic']);
+  // Only its first half, or one of two.
+  for (const text of ['Key: sk-ant-a1\nb2c3.', 'sk-ant-a1...wXyZ', 'sk-ant-a1 or sk-ant-b2'])
+    expect(() => readApiKey(text)).toThrow(/Copy the/);
+  expect(readApiKey('team:sk-ant-a1')).toBe('team:sk-ant-a1');
   expect(() => readApiKey('https://llm.example/v1')).toThrow('This is an address.');
   expect(() => readApiKey(' sk-ant-a1', 'openai')).toThrow('This is a key for Anthropic.');
   expect(() => readApiKey('sk-ant-a1', providerAt('https://api.openai.com/v1'))).toThrow(

@@ -1,11 +1,11 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState, type Ref } from 'react';
 import type {
   LoginNotice,
   LoginPrompt,
   OAuthLoginEvent,
   OfferedProvider,
 } from '../../lib/types/providers/provider-account.ts';
-import { readApiKey } from '../../lib/providers/api-key.ts';
+import { providerOfKeyIn, readApiKey } from '../../lib/providers/api-key.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
@@ -20,6 +20,7 @@ export function ConnectProvider({ harnessId, account: known, providerId: wantedI
   const offered = useAnswer(harnessId, () => api.invoke('providerAccounts:listOffered', harnessId));
   const [providerId, setProviderId] = useState(known?.providerId ?? wantedId);
   const [key, setKey] = useState('');
+  const keyField = useRef<HTMLInputElement>(null);
   const [use, setUse] = useState('');
   const [isSigningIn, setIsSigningIn] = useState(false);
   const provider = offered?.value?.find(({ id }) => id === providerId);
@@ -57,28 +58,14 @@ export function ConnectProvider({ harnessId, account: known, providerId: wantedI
             className="pick boxed"
             autoFocus
             value={providerId}
-            onChange={setProviderId}
+            onChange={(id) => {
+              setProviderId(id);
+              keyField.current?.focus();
+            }}
             choices={offered.value
               .toSorted((one, other) => one.name.localeCompare(other.name))
               .map((each) => ({ value: each.id, label: each.name, fact: factOf(each) }))}
           />
-        </div>
-      )}
-      {offered?.value && !provider && (
-        <div className="line">
-          Not in the list
-          <span className="chosen">
-            <button
-              type="button"
-              className="plain"
-              onClick={() => {
-                close();
-                navigation.openSettings('providers');
-              }}
-            >
-              Add it by its address
-            </button>
-          </span>
         </div>
       )}
       {isTaken && (
@@ -96,10 +83,20 @@ export function ConnectProvider({ harnessId, account: known, providerId: wantedI
           />
         </div>
       )}
-      {provider && takesKey && (
+      {offered?.value && takesKey && (
         <>
-          <Field label="API key" isSecret value={key} onChange={setKey} />
-          {use !== 'second' && (
+          <Field
+            ref={keyField}
+            label="API key"
+            isSecret
+            value={key}
+            onChange={(text) => {
+              setKey(text);
+              // Who was given a key may know its model's name, but not who made it.
+              if (!provider) setProviderId(providerOfKeyIn(text) ?? providerId);
+            }}
+          />
+          {provider && use !== 'second' && (
             <div className="line">
               Or
               <span className="chosen">
@@ -115,6 +112,23 @@ export function ConnectProvider({ harnessId, account: known, providerId: wantedI
             </div>
           )}
         </>
+      )}
+      {offered?.value && !provider && (
+        <div className="line">
+          Not in the list
+          <span className="chosen">
+            <button
+              type="button"
+              className="plain"
+              onClick={() => {
+                close();
+                navigation.openSettings('providers');
+              }}
+            >
+              Add it by its address
+            </button>
+          </span>
+        </div>
       )}
     </FormDialog>
   );
@@ -260,11 +274,19 @@ function Question({ prompt: { type, message, options, placeholder }, ...entry }:
   );
 }
 
-function Field(props: Entry & { label: string; isSecret: boolean; placeholder?: string | undefined }) {
+interface FieldProps extends Entry {
+  ref?: Ref<HTMLInputElement>;
+  label: string;
+  isSecret: boolean;
+  placeholder?: string | undefined;
+}
+
+function Field(props: FieldProps) {
   return (
     <label className="line">
       {props.label}
       <input
+        ref={props.ref}
         className="field"
         type={props.isSecret ? 'password' : 'text'}
         autoFocus
