@@ -150,6 +150,10 @@ test('a person browses in the dock: links, wheel, keys, lists, dates, files, ale
   await page.getByRole('treeitem', { name: 'index.html' }).click();
   await page.getByRole('button', { name: 'Open in the browser' }).click();
   await browser.shows('Own page');
+  await browser.go(site.origin);
+  await browser.shows('Start');
+  await browser.go('index.html');
+  await browser.shows('Own page');
 });
 
 test('a tab opens a sign-in, asks before permissions, outlives its process and the app, and is sharp at 200 %', async () => {

@@ -4,6 +4,8 @@ import { EXTENSIONS_PAGE } from '../extensions/extension-actions.ts';
 import { ExtensionButtons } from '../extensions/extension-buttons.tsx';
 import { WithExtensionWindows } from '../extensions/extension-windows.tsx';
 import type { DockProps } from '../feature.ts';
+import { addressOfPage } from '../files/open-in-browser.ts';
+import { placeOfThread } from '../state/file-place.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -72,6 +74,7 @@ export function BrowserPanel({ thread }: DockProps) {
           <PageControls
             row={row}
             addressWanted={tabs.addressWanted}
+            findPage={(name) => addressOfPage(workspace, placeOfThread(thread), name)}
             onGo={(url) => tabs.go({ projectId, threadId }, url)}
           />
           <PageTools row={row} thread={thread} />

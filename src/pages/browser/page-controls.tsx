@@ -20,11 +20,14 @@ interface PageControlsProps {
   row: TabRow | undefined;
   /** Each change takes the keyboard to the address. */
   addressWanted: Store<number>;
+  /** The address of a page among the user's own files. */
+  findPage?: (name: string) => Promise<string | null>;
   onGo: (url: string) => void;
 }
 
 /** Back, forward, reload and the address: the start of a browser's toolbar. */
-export function PageControls({ row, addressWanted, onGo }: PageControlsProps) {
+export function PageControls(props: PageControlsProps) {
+  const { row } = props;
   const { api, notices } = useWorkspace();
   const state = useTabState(row?.tabId);
   const run = usePageAction(row);
@@ -48,7 +51,7 @@ export function PageControls({ row, addressWanted, onGo }: PageControlsProps) {
         onClick={reloadOrStop}
         onContextMenu={showPageMenu}
       />
-      <Address row={row} addressWanted={addressWanted} onGo={onGo} />
+      <Address {...props} />
       {zoom !== 100 && (
         <button type="button" className="quiet" title="Back to the actual size" onClick={() => run('zoomReset')}>
           {zoom} %
@@ -58,7 +61,7 @@ export function PageControls({ row, addressWanted, onGo }: PageControlsProps) {
   );
 }
 
-function Address({ row, addressWanted, onGo }: PageControlsProps) {
+function Address({ row, addressWanted, findPage, onGo }: PageControlsProps) {
   const workspace = useWorkspace();
   const { settings, notices } = workspace;
   const field = useRef<HTMLInputElement>(null);
@@ -74,17 +77,11 @@ function Address({ row, addressWanted, onGo }: PageControlsProps) {
     if (text.trim() === '') return;
     const config = settings.config.get();
     layersOf(workspace).expectPage();
-    try {
-      onGo(
-        addressForTyped(
-          text,
-          findBrowserSearchEngine(config?.browserSearchEngine ?? '', config?.browserCustomSearchEngines),
-        ),
-      );
-      setDraft(null);
-    } catch (error) {
-      notices.fail(error);
-    }
+    const engine = findBrowserSearchEngine(config?.browserSearchEngine ?? '', config?.browserCustomSearchEngines);
+    void notices.attempt(async () => {
+      onGo((await findPage?.(text.trim())) ?? addressForTyped(text, engine));
+      setDraft((now) => (now === draft ? null : now));
+    });
   };
   return (
     <form className="field address" data-typed={typed !== null || undefined} onSubmit={submit}>

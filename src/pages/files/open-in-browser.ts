@@ -4,14 +4,25 @@ import type { Workspace } from '../state/workspace.ts';
 export const isWebPage = (path: string): boolean => /\.x?html?$/i.test(path);
 
 /** The app serves the folder to this machine, so that a page finds its scripts and pictures as it would on the web. */
+async function serve({ api: own }: Workspace, place: FilePlace, path: string): Promise<string> {
+  const { api, projectId, rest } = reach(own, place);
+  return (await api.invoke('directoryPreview:open', projectId, path, ...rest)).url;
+}
+
 export async function openInBrowser(workspace: Workspace, place: FilePlace, path: string): Promise<void> {
   const { notices, navigation } = workspace;
-  const { api, projectId, rest } = reach(workspace.api, place);
-  const served = await notices.attempt(() => api.invoke('directoryPreview:open', projectId, path, ...rest));
+  const url = await notices.attempt(() => serve(workspace, place, path));
   const thread = workspace.currentThread();
-  if (!served) return;
-  if (!thread) return void window.open(served.url, '_blank', 'noreferrer');
+  if (!url) return;
+  if (!thread) return void window.open(url, '_blank', 'noreferrer');
   const { dockTabsOf } = await import('../browser/dock-tabs.ts');
-  dockTabsOf(workspace).open({ projectId: thread.projectId, threadId: thread.id, url: served.url });
+  dockTabsOf(workspace).open({ projectId: thread.projectId, threadId: thread.id, url });
   navigation.openDock('browser');
+}
+
+/** Where a page of the folder is served, by the name that agents give it: `index.html`. */
+export async function addressOfPage(workspace: Workspace, place: FilePlace, name: string): Promise<string | null> {
+  const isOurs = isWebPage(name) && !/^https?:/i.test(name);
+  const path = isOurs ? await workspace.citedFiles.find(place, name) : null;
+  return path && serve(workspace, place, path);
 }
