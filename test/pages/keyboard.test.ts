@@ -594,6 +594,16 @@ test('Tab goes in and out in a text, and on where somebody only comes past', asy
   await find.getByRole('button', { name: 'Replace' }).press('Enter');
   await hasFocus(find.getByRole('textbox', { name: 'Replace with' }));
   await comesPast(find.getByRole('button', { name: 'Replace all' }));
+
+  // Whoever is led to a line, or clicks there, writes on.
+  for (const come of [() => text.focus(), () => text.locator('.cm-line').first().click()]) {
+    await come();
+    await keyboard.press('Tab');
+    await soon(lines).not.toEqual(before);
+    await keyboard.press('Control+z');
+    await soon(lines).toEqual(before);
+    await comesPast(find.getByRole('button', { name: 'Replace all' }));
+  }
 });
 
 test('a morning without a mouse: no step takes more than five keys, and none loses the keyboard', async () => {

@@ -81,9 +81,6 @@ function FindBar({ view, state }: { view: EditorView; state: EditorState }) {
     });
   };
   const keys = (event: KeyboardEvent) => {
-    // Whoever looks for a button with Tab comes past the text, and would indent the words that were found.
-    const isLast = event.target === [...event.currentTarget.querySelectorAll('button')].at(-1);
-    if (event.key === 'Tab' && !event.shiftKey && isLast) view.setTabFocusMode(Infinity);
     if (!runScopeHandlers(view, event.nativeEvent, 'search-panel')) return;
     event.preventDefault();
     event.stopPropagation();

@@ -78,12 +78,13 @@ export default function TextEditor({ files, path, file, folder }: Props) {
     view.contentDOM.setAttribute('aria-label', `Text of ${path}`);
     view.contentDOM.tabIndex = 0;
     // The browser has just put the cursor at the beginning. On a busy computer the editor would hear of it too late.
-    view.contentDOM.addEventListener('focus', ({ relatedTarget }) => {
+    view.contentDOM.addEventListener('focus', (event) => {
       view.update([]);
-      // Whoever only comes past by Tab goes on with it, and whoever has pressed another key here indents.
-      const isFromOutside = relatedTarget instanceof Node && !view.dom.contains(relatedTarget);
-      if (isFromOutside && !view.contentDOM.matches(':active')) view.setTabFocusMode(Infinity);
+      // Whoever only comes past by Tab goes on with it. Whoever was led here, has clicked or has pressed another key indents.
+      const isByTab = 'sourceCapabilities' in event && event.sourceCapabilities !== null;
+      view.setTabFocusMode(isByTab ? Infinity : 0);
     });
+    view.contentDOM.addEventListener('pointerdown', () => view.setTabFocusMode(0));
     // The other version is only drawn. Whoever clicks there and writes would do so nowhere, so the cursor stands beside it.
     view.contentDOM.addEventListener('click', ({ target }) => {
       const other = target instanceof Element && target.closest('.cm-deletedLine');
@@ -141,15 +142,14 @@ export default function TextEditor({ files, path, file, folder }: Props) {
 
   useEffect(() => {
     const view = editor.current;
+    const other = theirs?.isGone ? undefined : theirs?.offered;
     view?.dispatch({
       effects: otherVersion.reconfigure(
-        theirs && !theirs.isGone
-          ? unifiedMergeView({ original: theirs.offered, mergeControls: chunkButton, gutter: false })
-          : [],
+        other === undefined ? [] : unifiedMergeView({ original: other, mergeControls: chunkButton, gutter: false }),
       ),
     });
     // Tab then leads to the buttons between the lines.
-    view?.setTabFocusMode(theirs !== undefined);
+    view?.setTabFocusMode(other !== undefined);
     // What there is to choose may lie far from where somebody writes.
     const first = view && getChunks(view.state)?.chunks[0];
     if (first) view.dispatch({ effects: EditorView.scrollIntoView(Math.max(0, first.fromB - 1), { y: 'start' }) });
