@@ -56,8 +56,8 @@ export const threads: Feature = {
       id: 'rename-thread',
       title: 'This thread: Rename',
       keys: 'F2',
-      // There it is a file's or a program's key.
-      when: (workspace) => hasThread(workspace) && !document.activeElement?.closest('.dock'),
+      // There it is a file's or a program's key, or nobody sees the thread.
+      when: (workspace) => hasThread(workspace) && !document.activeElement?.closest('.dock, .frame'),
       run: rename,
     },
     {
