@@ -21,7 +21,7 @@ async function opened(options?: ConstructorParameters<typeof SpeechStorage>[1]):
 const scope = { kind: 'inbox' } as const;
 const webm = Uint8Array.of(0x1a, 0x45, 0xdf, 0xa3, ...Array.from({ length: 60 }, (_, index) => index));
 
-/** Records in a process of its own, which is killed while it does. */
+/** Records in a process of its own, which is killed while it does. It would end by itself if its open file could be collected. */
 async function recordAndDie(bytes: Uint8Array): Promise<void> {
   const program = `
     import { SpeechStorage } from ${JSON.stringify(join(import.meta.dirname, 'speech-storage.ts'))};
@@ -30,7 +30,7 @@ async function recordAndDie(bytes: Uint8Array): Promise<void> {
     const { sessionId } = await storage.beginCapture({ kind: 'inbox' }, 'audio/webm');
     ${bytes.length > 0 ? `await storage.appendCapture(sessionId, Uint8Array.of(${bytes.join()}));` : ''}
     console.log('recording');
-    setInterval(() => {}, 1000);`;
+    setInterval(() => storage, 1000);`;
   const child = spawn(process.execPath, ['--input-type=module', '-e', program], {
     stdio: ['ignore', 'pipe', 'inherit'],
   });
