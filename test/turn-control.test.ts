@@ -55,7 +55,8 @@ test('words that come while a tool runs wait for it, and reach the same turn', a
   model.script(
     { text: 'I add up the invoices.', run: `until [ -e ${go} ]; do sleep 0.1; done` },
     { text: 'In francs it is 12.' },
-    { text: 'In francs it is 12.' },
+    // A real model takes its time, in which the words join the turn.
+    { delayMs: 2_000, text: 'In francs it is 12.' },
   );
   await say(page, 'Add up the invoices');
   await conversation.getByText('I add up the invoices.').waitFor();
