@@ -50,14 +50,13 @@ function commandOf(pid: number): string {
 /** How often the reader sees a text. */
 const times = async (text: string) => (await conversation.innerText()).split(text).length - 1;
 
-// Now and then the words open a turn of their own, and what is left of that fails every other try.
-test.skip('words that come while a tool runs wait for it, and reach the same turn', async () => {
+test('words that come while a tool runs wait for it, and reach the same turn', async () => {
   const go = join(home.folder, 'go');
   model.script(
     { text: 'I add up the invoices.', run: `until [ -e ${go} ]; do sleep 0.1; done` },
-    { text: 'In francs it is 12.' },
     // A real model takes its time, in which the words join the turn.
     { delayMs: 2_000, text: 'In francs it is 12.' },
+    { text: 'In francs it is 12.' },
   );
   await say(page, 'Add up the invoices');
   await conversation.getByText('I add up the invoices.').waitFor();
