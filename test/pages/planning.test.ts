@@ -264,7 +264,11 @@ test('a task that is stuck goes on or is handed back, and a plan that is signed 
     const watching = standIn.world.plans['tls']?.assignment[0]?.content.tasks.find(({ id }) => id === 'e');
     if (watching) watching.status = 'attention';
     const [turn] = standIn.world.turns['fastify'] ?? [];
-    if (turn) standIn.world.turns['worker-a'] = [{ ...turn, rolledBackPaths: turn.changes.map(({ path }) => path) }];
+    if (turn) {
+      const [first = '', ...others] = turn.changes.map(({ path }) => path);
+      standIn.world.turns['worker-a'] = [{ ...turn, rolledBackPaths: [first] }];
+      standIn.world.turns['tls'] = [{ ...turn, createdAt: turn.createdAt - 1, rolledBackPaths: others }];
+    }
     standIn.changeThread('tls', { read: true });
   });
   await task('Load certificates').click();

@@ -230,7 +230,9 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
       </section>
       {!isOld && plan.status !== 'draft' && <HeldUp lead={lead} plan={plan} task={task} work={work} />}
       {!hasBegun(task) && <SignedOff plan={plan} isOld={isOld} />}
-      {task.status === 'completed' && worker?.workingDirectory === lead.workingDirectory && <Undone worker={worker} />}
+      {task.status === 'completed' && worker?.workingDirectory === lead.workingDirectory && (
+        <Undone worker={worker} lead={lead} />
+      )}
       <section>
         <dl className="facts">
           <dt>{isWorkers ? 'Worker' : 'Done by'}</dt>
@@ -376,10 +378,21 @@ function HeldUp({ lead, plan, task, work }: Omit<SideProps, 'isOld'> & { task: A
 }
 
 /** The tick stays: nobody else knows whether the work is still wanted. In a work tree of its own it was merged before. */
-function Undone({ worker: { projectId, id, updatedAt } }: { worker: Thread }) {
+function Undone({ worker, lead }: Record<'worker' | 'lead', Thread>) {
   const { api } = useWorkspace();
-  const turns = useAnswer(id, () => api.invoke('checkpoint:list', projectId, id), updatedAt)?.value ?? [];
-  const files = turns.flatMap((turn) => turn.changes.map(({ path }) => isUndone(turn, path)));
+  const listed = useAnswer(
+    worker.id,
+    () => Promise.all([worker, lead].map(({ projectId, id }) => api.invoke('checkpoint:list', projectId, id))),
+    `${worker.updatedAt} ${lead.updatedAt}`,
+  )?.value;
+  const [turns = [], leads = []] = listed ?? [];
+  // An undo of what its lead did meanwhile takes the worker's files back, too.
+  const files = turns.flatMap((turn) => {
+    const around = leads.filter(
+      ({ createdAt, completedAt = 0 }) => createdAt < turn.createdAt && completedAt > turn.createdAt,
+    );
+    return turn.changes.map(({ path }) => [turn, ...around].some((each) => isUndone(each, path)));
+  });
   return (
     files.length > 0 &&
     !files.includes(false) && (
