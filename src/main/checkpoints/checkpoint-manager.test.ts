@@ -612,13 +612,28 @@ describe('others work in the folder at the same time', () => {
   });
 });
 
-test('the agent of a copied thread hears what was undone of the turns that came along', async () => {
+function insertThreads(...ids: string[]): void {
   database.run('PRAGMA foreign_keys = OFF');
-  for (const id of ['t', 'copy', 'next'])
+  for (const id of ids)
     database.run(
       "INSERT INTO threads (id, project_id, created_at, updated_at, last_activity) VALUES (?, 'p', 0, 0, 0)",
       id,
     );
+}
+
+test('an agent hears of a turn that stays undone while another one of the same file comes again', async () => {
+  insertThreads('t');
+  const first = await turn(() => write({ 'a.txt': 'first' }));
+  const second = await turn(() => write({ 'a.txt': 'second' }));
+  for (const { id } of [second, first]) await rollBack('t', id);
+  await redo(first.id);
+  expect(await manager.undoNews('t')).toMatchObject({ undone: ['a.txt'], redone: [] });
+  await redo(second.id);
+  expect([read('a.txt'), await manager.undoNews('t')]).toEqual(['second', undefined]);
+});
+
+test('the agent of a copied thread hears what was undone of the turns that came along', async () => {
+  insertThreads('t', 'copy', 'next');
   for (const message of ['first', 'later']) {
     const running = await begin('t', message);
     write({ [`${message}.txt`]: 'text' });

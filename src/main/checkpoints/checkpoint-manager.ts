@@ -224,13 +224,13 @@ export class CheckpointManager implements TurnCheckpoints {
     const known = copy ? turns.filter(({ sourceMessageId = '' }) => copy.messages.has(sourceMessageId)) : turns;
     await this.#store.noteUndoneFiles(
       copy?.threadId ?? threadId,
-      known.flatMap(({ rolledBackPaths = [], rolledBackAt = 0 }) => {
+      known.map(({ id, rolledBackPaths = [], rolledBackAt = 0 }) => {
         const later = turns.filter(({ createdAt }) => createdAt >= rolledBackAt);
         const isWrittenAgain = (path: string) =>
           later.some(
             (turn) => !turn.rolledBackPaths?.includes(path) && turn.changes.some((each) => each.path === path),
           );
-        return rolledBackPaths.filter((path) => !isWrittenAgain(path));
+        return { id, paths: rolledBackPaths.filter((path) => !isWrittenAgain(path)) };
       }),
     );
   }

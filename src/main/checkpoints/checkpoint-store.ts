@@ -244,7 +244,7 @@ export class CheckpointStore {
     side: RestoreUnderWay['side'],
     restored: ReadonlySet<string>,
   ): Promise<void> {
-    const news = withMoves(await this.undoneFiles(record.threadId), restored, side);
+    const news = withMoves(await this.undoneFiles(record.threadId), record.id, restored, side);
     await this.#write([
       upsertOf(storedForm(record)),
       withoutNote(RESTORE_KEY + record.id),
@@ -261,11 +261,9 @@ export class CheckpointStore {
     return row?.files ?? null;
   }
 
-  noteUndoneFiles(threadId: string, paths: readonly string[]): Promise<void> {
-    return this.writeRow('UPDATE threads SET undone_files = ? WHERE id = ?', [
-      withMoves(null, new Set(paths), 'before'),
-      threadId,
-    ]);
+  noteUndoneFiles(threadId: string, turns: readonly { id: string; paths: readonly string[] }[]): Promise<void> {
+    const news = turns.reduce<string | null>((all, { id, paths }) => withMoves(all, id, paths, 'before'), null);
+    return this.writeRow('UPDATE threads SET undone_files = ? WHERE id = ?', [news, threadId]);
   }
 
   /** Unless more has been undone meanwhile. */
