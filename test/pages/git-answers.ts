@@ -33,6 +33,7 @@ export function gitAnswers(standIn: StandIn): Handlers {
     detached: false,
     upstream: 'origin/main',
     conflictState: standIn.world.conflicted ? 'merge' : 'none',
+    ...(standIn.world.conflicted && { mergeMessage: 'Merge the senders' }),
     clean: changes.length === 0,
     changes,
     stagedChanges: changes.filter(({ staged }) => staged).length,

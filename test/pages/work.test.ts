@@ -87,15 +87,21 @@ describe('changes', () => {
     await soon(() => commitMessage.inputValue()).toBe('');
   });
 
-  test('a notice hides no answer to an open merge, nor the message of a commit', async () => {
+  test('a merge has its own message, and a notice hides neither that nor the answers', async () => {
     const page = await host.open({ scenario: 'busy' });
     await open(page, 'Upgrade Fastify');
-    await page.evaluate(() => (standIn.world.conflicted = ['src/webhooks/sender.ts']));
+    const commitMessage = page.getByRole('textbox', { name: 'Commit message' });
     await page.getByRole('tab', { name: 'Git' }).click();
+    await commitMessage.fill('For another commit');
+    await page.evaluate(() => {
+      standIn.world.conflicted = ['src/webhooks/sender.ts'];
+      dispatchEvent(new Event('focus'));
+    });
+    await soon(() => commitMessage.inputValue()).toBe('Merge the senders');
     await page.evaluate(() => standIn.emit('app:toast', { type: 'error', message: 'A server has ended.' }));
     await page.getByRole('alert').waitFor();
     await page.getByRole('button', { name: 'Abort the merge' }).click({ trial: true });
-    await page.getByRole('textbox', { name: 'Commit message' }).click({ trial: true });
+    await commitMessage.click({ trial: true });
   });
 });
 

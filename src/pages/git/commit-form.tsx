@@ -14,7 +14,8 @@ export function CommitForm({ checkout, snapshot }: GitProps) {
   const { status, recent } = snapshot;
   const [last] = recent;
   const unsaved = useUnsaved(
-    `commit message ${checkout.projectId} ${checkout.place.scopeBucketId ?? ''}`,
+    // Words for another commit don't take the place of a merge's own message.
+    `commit message ${checkout.projectId} ${checkout.place.scopeBucketId ?? ''}${status.mergeMessage ?? ''}`,
     // Git finishes a commit also when the app has ended meanwhile.
     last && wholeMessage(last),
   );
