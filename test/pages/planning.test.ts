@@ -263,7 +263,7 @@ test('a task that is stuck goes on or is handed back, and a plan that is signed 
   await page.evaluate(() => {
     const watching = standIn.world.plans['tls']?.assignment[0]?.content.tasks.find(({ id }) => id === 'e');
     if (watching) watching.status = 'attention';
-    const [turn] = standIn.world.turns['fastify'] ?? [];
+    const turn = standIn.world.turns['fastify']?.[1];
     if (turn) {
       const [first = '', ...others] = turn.changes.map(({ path }) => path);
       standIn.world.turns['worker-a'] = [{ ...turn, rolledBackPaths: [first] }];
