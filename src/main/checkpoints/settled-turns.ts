@@ -9,10 +9,14 @@ export interface SettledTurn {
   doubtfulPaths?: ReadonlySet<string>;
   /** Changed by whomever during an attempt whose end nobody saw. */
   unproven?: readonly CheckpointChange[] | undefined;
+  /** Sub-agents of it go on in the background. */
+  goesOn?: boolean | undefined;
 }
 
 /** Longer than any agent takes to report what its turn did late. */
 const KEEP_MS = 15 * 60_000;
+/** Longer than any sub-agent works. */
+const KEEP_FOR_AGENTS_MS = 24 * 3_600_000;
 
 /** The whole file maps of every thread's last turn, kept for as long as the turn may be reopened. */
 export class SettledTurns {
@@ -22,7 +26,8 @@ export class SettledTurns {
   keep(threadId: string, turn: SettledTurn): string | undefined {
     const last = this.#turns.get(threadId);
     clearTimeout(last?.timer);
-    const timer = setTimeout(() => this.#turns.delete(threadId), KEEP_MS).unref();
+    const time = turn.goesOn ? KEEP_FOR_AGENTS_MS : KEEP_MS;
+    const timer = setTimeout(() => this.#turns.delete(threadId), time).unref();
     this.#turns.set(threadId, { ...turn, timer });
     return last?.turnId;
   }

@@ -33,6 +33,8 @@ export interface LiveForeignClaims {
 
 /** Tells the changes of one turn from those of others. */
 export interface CompleteTurnOptions {
+  /** Sub-agents of the turn go on in the background, and what they change is still the turn's. */
+  goesOn?: boolean;
   changeSources?: ReadonlyMap<string, readonly ToolSource[]>;
   /** Proven by the stored conversation. */
   evidencedPaths?: ReadonlySet<string>;

@@ -233,6 +233,7 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     turnId: id,
     before,
     after,
+    goesOn: request.options?.goesOn,
     ...(doubtful && { doubtfulPaths: doubtful }),
     // Whoever saw this end leaves nothing more in doubt.
     unproven: request.options

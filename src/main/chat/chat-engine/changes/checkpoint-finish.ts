@@ -164,6 +164,7 @@ async function attributionOf(
   );
   const shared = touched.intersection(changeSources ?? new Set());
   return {
+    goesOn: host.units.subagents.atWork(projectId, threadId).length > 0,
     changeSources,
     evidencedPaths: new Set([...(evidence?.keys() ?? []), ...(namedPaths ?? []), ...shared]),
     precisePaths: new Set(preciseChangedPaths?.keys()),

@@ -29,8 +29,11 @@ export function claimLatePaths(
   paths: readonly string[],
   unbounded = false,
 ): void {
-  if (paths.length === 0 || host.units['turns-send-prompt'].isStarting(record.threadId)) return;
-  void reopenSettledTurnForLateClaim(host, record, paths, { unbounded });
+  const { projectId, threadId } = record;
+  if (paths.length === 0 || host.units['turns-send-prompt'].isStarting(threadId)) return;
+  // What a sub-agent in the background changes belongs to its turn, however long it was silent.
+  const maxAgeMs = host.units.subagents.atWork(projectId, threadId).length > 0 ? Date.now() : LATE_CLAIM_WINDOW_MS;
+  void reopenSettledTurnForLateClaim(host, record, paths, { unbounded, maxAgeMs });
 }
 
 /** An agent may tell which files it changed after its turn was settled; they still belong on that turn's card. */

@@ -85,7 +85,7 @@ export class ChatEngineSubagents extends EngineUnit {
     if (pawn) return this.#pawnMessages(pawn);
     const child = await this.#resolve(projectId, threadId, sessionId);
     await this.#captures.settled(sessionId);
-    const isWorking = this.#working(projectId, threadId).some((each) => each.sessionId === sessionId);
+    const isWorking = this.atWork(projectId, threadId).some((each) => each.sessionId === sessionId);
     const stored = isWorking ? [] : await this.host.threadManager.loadSubagentMessages(projectId, threadId, sessionId);
     const messages = stored.length > 0 ? stored : await this.#capture(child, isWorking);
     return messages.length > 0 ? messages : messagesFromCard(sessionId, child.card);
@@ -190,7 +190,7 @@ export class ChatEngineSubagents extends EngineUnit {
   /** A thread that is stopped must not leave its workers changing files. Never fails. */
   async stopThreadChildSessions(projectId: string, threadId: string): Promise<void> {
     await Promise.all(
-      this.#working(projectId, threadId).map((child) =>
+      this.atWork(projectId, threadId).map((child) =>
         this.#stop(child, this.#driverOf(child)).catch((error: unknown) =>
           this.host.log.dev('Sub-agent stop was incomplete:', error),
         ),
@@ -215,7 +215,7 @@ export class ChatEngineSubagents extends EngineUnit {
 
   /** Those of the running turn, and those whose cards are stored. Never fails. */
   async runningWorkersOf(projectId: string, threadId: string): Promise<HandedOffWorker[]> {
-    const live = this.#working(projectId, threadId).map(({ card }) => card);
+    const live = this.atWork(projectId, threadId).map(({ card }) => card);
     try {
       const stored = (await this.host.threadManager.loadMessages(projectId, threadId))
         .flatMap(({ parts }) => parts.filter((part) => part.type === 'subagent'))
@@ -378,7 +378,7 @@ export class ChatEngineSubagents extends EngineUnit {
     return { ...at, ...(accountId && { accountId }), card };
   }
 
-  #working(projectId: string, threadId: string): ChildSession[] {
+  atWork(projectId: string, threadId: string): ChildSession[] {
     return [...this.host.state.childSessions.values()].filter(
       (child) => child.projectId === projectId && child.threadId === threadId && !isOver(child.card.activity.status),
     );

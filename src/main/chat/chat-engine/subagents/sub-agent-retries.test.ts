@@ -105,6 +105,39 @@ test('what a sub-agent changes that tries again long after its turn can be undon
   expect(readFileSync(join(project, 'old.txt'), 'utf8')).toBe('old');
 });
 
+test('what a sub-agent in the background changes after an hour of silence can be undone', async () => {
+  await using turns = await startTurns();
+  const { engine, driver, write, project, checkpoints } = turns;
+  const turn = await turns.begin('t');
+  const message = turn.message();
+  const activity = {
+    status: 'running',
+    background: true,
+    agent: 'Worker',
+    description: 'Count',
+    childSessionId: 'child',
+  } as const;
+  turn.show(message, { type: 'subagent', id: 'card', messageID: message.id, callID: 'call', activity });
+  const { id } = await turns.finish(turn);
+  await vi.waitFor(() => expect(turns.recordOf(turn).activeTurnId).toBeUndefined());
+  engine.database.run("UPDATE turn_checkpoints SET data = json_set(data, '$.completedAt', ?)", Date.now() - 3_600_000);
+  write('old.txt', 'new');
+  const input = { file_path: join(project, 'old.txt') };
+  const state = {
+    status: 'completed',
+    input,
+    output: 'written',
+    time: { start: Date.now(), end: Date.now() },
+  } as const;
+  const part = { type: 'tool', id: 'call', messageID: 'm', callID: 'call', tool: 'write', state } as const;
+  driver.emit({ type: 'message.part.updated', sessionId: 'child', part });
+  await vi.waitFor(async () =>
+    expect(await checkpoints.getLatestCompleted(TEST_PROJECT, 't')).toMatchObject({ changes: [{ path: 'old.txt' }] }),
+  );
+  await checkpoints.undoTurn(TEST_PROJECT, 't', id, 'before');
+  expect(readFileSync(join(project, 'old.txt'), 'utf8')).toBe('old');
+});
+
 test('what a sub-agent asks as it tries again is judged by the level chosen since', async () => {
   const driver = new ScriptedDriver();
   await using running = await start(driver);
