@@ -29,6 +29,8 @@ const UNNAMED_SETTINGS: Readonly<Record<string, readonly string[]>> = {
 const STARTS_SERVICES = /^(?:docker-compose|(?:docker|podman) compose) (?:.* )?(?:up|run|create|start)(?: |$)/;
 /** Read where none is named; an override goes with each of the others. */
 const SERVICES = /^(?:docker-)?compose(?:\.override)?\.ya?ml$/;
+/** As named by `include` and `extends`. */
+const OTHER_SERVICES = /[\w.][\w./-]{0,200}\.ya?ml\b/g;
 /** A folder or file from outside the project that a service gets, as in `- ~/a:/b`. */
 const GIVEN_TO_SERVICE =
   /(?:^\s{0,40}-\s{1,9}["']?|[[,]\s{0,9}["']|\bsource:\s{0,9}["']?)((?:~|\$\{?HOME\}?|[\w./-]{0,99}\.\.|\/)[^\s"':,]{0,400})(?=:\/|["']?\s{0,9}$)/gm;
@@ -92,10 +94,17 @@ function servicesIn(words: readonly string[], folder: string, files: PolicyFiles
   const named = words.flatMap((word, at) =>
     /^(?:-f|--file)$/.test(words[at - 1] ?? '') ? word : (/^--file=(.+)/.exec(word)?.[1] ?? []),
   );
-  return (named.length > 0 ? named : files.list(folder).filter((name) => SERVICES.test(name))).flatMap((name) => {
-    const file = resolvePath(folder, name);
-    return Array.from((files.read(file) ?? '').matchAll(GIVEN_TO_SERVICE), ([, path = '']) => path)
-      .filter((path) => !path.endsWith('docker.sock'))
-      .map((path) => ({ text: `docker run -v "${path.replace(/^~/, '$HOME')}:/a" a`, folder: parentPath(file) }));
-  });
+  const set = /^COMPOSE_FILE=["']?([^"'\n]+)/m.exec(files.read(resolvePath(folder, '.env')) ?? '')?.[1]?.split(':');
+  const first = named.length > 0 ? named : (set ?? files.list(folder).filter((name) => SERVICES.test(name)));
+  const known = new Set(first.map((name) => resolvePath(folder, name)));
+  // A set grows while it is gone through.
+  return [
+    ...known.values().flatMap((file) => {
+      const text = files.read(file) ?? '';
+      for (const [name] of text.matchAll(OTHER_SERVICES)) known.add(resolvePath(parentPath(file), name));
+      return Array.from(text.matchAll(GIVEN_TO_SERVICE), ([, path = '']) => path)
+        .filter((path) => !path.endsWith('docker.sock'))
+        .map((path) => ({ text: `docker run -v "${path.replace(/^~/, '$HOME')}:/a" a`, folder: parentPath(file) }));
+    }),
+  ];
 }
