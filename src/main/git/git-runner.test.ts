@@ -149,6 +149,7 @@ test('a command that the user asked for begins only after a yes to all that the 
     'url.ext::steal.insteadof': 'https://',
   };
   for (const [key, value] of Object.entries(settings)) repo.git('config', key, value);
+  await expect(git.stage(repo.path, ['a.txt'])).rejects.toThrow(/^This project's own commands were not allowed/);
   await expect(git.commit(repo.path, 'Second')).rejects.toThrow('not allowed, so git has not begun');
   expect(asked.at(-1)?.sort()).toEqual(
     [

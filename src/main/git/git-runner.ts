@@ -234,8 +234,9 @@ async function start(directory: string, args: readonly string[], options: GitRun
   });
 }
 
+/** As git itself ends where it has done nothing; after 1, a part may be done. */
 function refusal(reason: string): GitRun {
-  return { end: 'exit', code: 1, signal: null, stdout: Buffer.alloc(0), stderr: Buffer.from(reason) };
+  return { end: 'exit', code: 128, signal: null, stdout: Buffer.alloc(0), stderr: Buffer.from(reason) };
 }
 
 function failureText(args: readonly string[], { end, code, signal, stdout, stderr, error }: GitRun): string {
