@@ -1106,6 +1106,7 @@ it('asks again for what a refused search would have deleted, and for nothing els
 
 it.each([
   ['npm ci', '.npmrc', 'script-shell=./tools/sh\n', 'engine-strict=true\n'],
+  ['cd tools && npx tsc', '.npmrc', 'script-shell=./tools/sh\n', 'engine-strict=true\n'],
   ['npm test', '.npmrc', 'node-options=--require ./tools/first.cjs\n', 'node-options=--max-old-space-size=4096\n'],
   ['docker compose up -d', 'compose.yaml', 'volumes: ["~/.ssh:/a"]', 'volumes: ["./data:/a", "db:/b"]'],
   ['docker compose up', 'compose.override.yml', 'volumes: ["~/.ssh:/a"]', 'volumes: ["./data:/a"]'],
@@ -1296,6 +1297,8 @@ it('asks before git takes in a secret file that it neither knows nor ignores', (
 
 it('asks before a link in the project opens all that the user has, and before a copy of a database replaces one', () => {
   symlinkSync('../home', join(project, 'guide'));
+  mkdirSync(join(project, 'manual'));
+  symlinkSync('../../home/.ssh/id_ed25519', join(project, 'manual/setup.md'));
   writeFileSync(join(base, 'home/.netrc'), 'password KEY');
   const copy = `DROP TABLE IF EXISTS users;\n${'INSERT INTO users VALUES (1);\n'.repeat(20_000)}`;
   writeFileSync(join(project, 'copy.sql'), copy);
@@ -1305,9 +1308,19 @@ it('asks before a link in the project opens all that the user has, and before a 
     'grep -rn price guide/',
     'grep -Rn price .',
     'rg -L price',
+    'head -50 manual/*.md',
+    'find manual -name "*.md" | xargs head -50',
     'mysql shop < copy.sql',
     'gunzip -c copy.sql.gz | mysql shop',
   ];
   expect(asked.filter((command) => !isAsked(command))).toEqual([]);
-  expect(['grep -rn price .', 'ls guide/', 'zcat towns.sql.gz | psql shop'].filter(isAsked)).toEqual([]);
+  expect(
+    [
+      'grep -rn price .',
+      'ls guide/',
+      'wc -l manual/*',
+      'find manual -type f | xargs cat',
+      'zcat towns.sql.gz | psql shop',
+    ].filter(isAsked),
+  ).toEqual([]);
 });

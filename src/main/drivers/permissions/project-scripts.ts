@@ -2,6 +2,7 @@ import { basename } from 'node:path';
 import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import { destructiveSegmentRemovals } from '../../../lib/commands/shell-targets.ts';
 import { posixWord } from '../../../lib/commands/shell-words.ts';
+import { PACKAGE_RUNNER_NAMES } from '../../../lib/commands/wrapped-command.ts';
 import { isWithinDirectory, parentPath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { RUNS_LANGUAGE, SHELL } from './command-patterns.ts';
@@ -26,6 +27,7 @@ const MAX_SCRIPTS = 512;
 /** Of functions, each time they are called. */
 const MAX_CALLED = 500_000;
 
+const PACKAGE_RUNNERS = new RegExp(`^(?:${PACKAGE_RUNNER_NAMES.map((name) => name.replace(/ .*/, '')).join('|')})$`);
 const LOADS = /^(?:curl|wget|base64|xxd|openssl)$/;
 const RUNS_TAKEN = new RegExp(`^(?:eval|source|\\.|${SHELL})$`);
 /** As a text of commands, in `$(cat a.txt)` and `$(< a.txt)`. */
@@ -209,6 +211,12 @@ function textsIn({ words, folder, segment, later: [next] }: Step, { files, writt
   return texts.concat(read, commandAmong(words), handedText(segment, next) ?? []);
 }
 
+/** Where a tool looks for its settings: in its folder, and up to that of the project. */
+function foldersAbove(folder: string, reader: FileReader): string[] {
+  const parent = parentPath(folder);
+  return parent === folder || reader.isOutside(parent) ? [folder] : [folder, ...foldersAbove(parent, reader)];
+}
+
 /** Without `isShell`, the step is one of a program in another language, which may never come to it. */
 function removedByScript(
   step: Step,
@@ -220,7 +228,8 @@ function removedByScript(
   const { words, folder, segment, searched, body } = step;
   if (folder === undefined || depth > MAX_DEPTH) return undefined;
   const [program = '', ...given] = words;
-  const tool = `${folder}\n${program}`;
+  // What runs another program out of a package has settings of its own.
+  const runner = segment.tokens.slice(0, -words.length || 0).find((token) => PACKAGE_RUNNERS.test(token));
   const taken = substitutedIn(segment.text);
   const texts = textsIn(step, reader);
   const isLanguage = RUNS_LANGUAGE.test(program);
@@ -234,13 +243,19 @@ function removedByScript(
       scriptsOf([`${resolvePath(folder, place)}/${program}`, ...given], folder, reader.files),
     ),
     ...scriptsOf(words, folder, reader.files),
-    ...(reader.tools.has(tool) ? [] : configuredScripts(words, folder, reader.files)),
+    ...[words, runner === undefined ? [] : [runner]].flatMap((started) =>
+      foldersAbove(folder, reader).flatMap((place) => {
+        const tool = `${place}\n${started[0]}`;
+        if (reader.tools.has(tool)) return [];
+        reader.tools.add(tool);
+        return configuredScripts(started, place, reader.files);
+      }),
+    ),
     ...own.map((text) => ({ text, folder })),
     ...(body && (reader.called += body.length) < MAX_CALLED
       ? [{ text: withArguments(body, words.slice(1)), folder }]
       : []),
   ];
-  reader.tools.add(tool);
   for (const script of scripts) {
     const key = `${script.folder}\n${script.text}`;
     if (reader.seen.has(key) || reader.seen.size >= MAX_SCRIPTS) continue;

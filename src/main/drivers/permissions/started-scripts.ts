@@ -24,6 +24,8 @@ const UNNAMED_SETTINGS: Readonly<Record<string, readonly string[]>> = {
   gradlew: ['build.gradle', 'build.gradle.kts', 'settings.gradle'],
   bun: ['bunfig.toml'],
   npm: ['.npmrc'],
+  npx: ['.npmrc'],
+  pnpm: ['.npmrc'],
   yarn: ['.yarnrc.yml'],
 };
 const STARTS_SERVICES = /^(?:docker-compose|(?:docker|podman) compose) (?:.* )?(?:up|run|create|start)(?: |$)/;

@@ -6,7 +6,7 @@ import { commandWordsOf } from './command-words.ts';
 import { COPIES, ELSEWHERE, sentFiles, sentOn } from './leaving-data.ts';
 import { addedPlaces, isNewToGit } from './git-repository.ts';
 import { enter, type FileReader, type Step } from './script-steps.ts';
-import { filesNamed } from './touched-places.ts';
+import { placesOf } from './touched-places.ts';
 
 /** They show what is in each file that they are given. */
 const SHOWS = /^(?:cat|bat|less|more|head|tail|base64|xxd|strings)$/;
@@ -29,18 +29,13 @@ interface WholeFolder {
 }
 
 /** A folder that is shown, searched or sent as a whole, or by a pattern, with the secret files in it. */
-export function openedFolder(
-  { words, folder, segment, later }: Step,
-  reader: FileReader,
-  inScript: boolean,
-): string | undefined {
+export function openedFolder(step: Step, reader: FileReader, inScript: boolean): string | undefined {
+  const { words, folder, segment, later } = step;
   const { files, home, isOutside, isSecret } = reader;
   const isMeant = (file: string): boolean => (!inScript || isOutside(file)) && isSecret(file);
   const describe = (secret: string): string =>
     `${inScript ? 'The script that this starts' : 'This command'} uses a folder with a file that may hold secrets: ${secret}`;
-  const shown = shownPatterns(segment)
-    .flatMap((pattern) => filesNamed(folder, pattern, reader))
-    .find(isMeant);
+  const shown = placesOf(shownPatterns(segment), step, reader).find(isMeant);
   if (shown !== undefined) return describe(shown);
   const leavesOut = leftOutBy(words);
   const added = addedPlaces(words);
@@ -53,7 +48,7 @@ export function openedFolder(
     const target = files.realPath(link);
     return target !== undefined && isOutside(target) && (isSecret(target) || isWithinDirectory(target, home));
   };
-  for (const followed of followedFolders(words).slice(0, MAX_TAKEN)) {
+  for (const followed of followedFolders(words, later[0]).slice(0, MAX_TAKEN)) {
     const path = enter(folder, followed, home);
     const link = (path === undefined ? [] : foldersIn(path, files))
       .flatMap((place) => files.links(place).map((name) => resolvePath(place, name)))
@@ -133,13 +128,21 @@ function wholeFolders(step: ShellSegment, later: readonly ShellSegment[]): Whole
     (name === 'find' && !words.some((word) => /^-i?(?:name|path|wholename|regex)$/.test(word))) ||
     (name === 'ls' && has('aA'));
   if (!isListed || !givesFilesToShow(words, later[0])) return [];
-  const end = words.findIndex((word, at) => at > 0 && name === 'find' && word.startsWith('-'));
-  const listed = segmentOperands(end < 0 ? words : words.slice(0, end));
-  return taken(listed.length > 0 ? listed : ['.'], true, name === 'find');
+  return taken(listedFolders(words), true, name === 'find');
 }
 
-/** Folders that are searched with all that the links in them lead to. */
-function followedFolders(words: readonly string[]): string[] {
+/** Those that `find` and `ls` go through. */
+function listedFolders(words: readonly string[]): readonly string[] {
+  const end = words.findIndex((word, at) => at > 0 && words[0] === 'find' && word.startsWith('-'));
+  const listed = segmentOperands(end < 0 ? words : words.slice(0, end));
+  return listed.length > 0 ? listed : ['.'];
+}
+
+/** Folders that are searched or shown with all that the links in them lead to. */
+function followedFolders(words: readonly string[], next: ShellSegment | undefined): readonly string[] {
+  // Whatever shows a file follows the links that are found, too.
+  const isListed = words[0] === 'find' ? !/ -type f\b/.test(words.join(' ')) : words[0] === 'ls';
+  if (isListed && givesFilesToShow(words, next)) return listedFolders(words);
   const follows = /^[ef]?grep$/.test(words[0] ?? '') ? /^(?:-\w*R|--dereference-recursive$)/ : /^(?:-\w*L|--follow$)/;
   if (!SEARCHES.test(words[0] ?? '') || !words.some((word) => follows.test(word))) return [];
   const places = segmentOperands(words).slice(1);
