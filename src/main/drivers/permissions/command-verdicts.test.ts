@@ -1292,7 +1292,10 @@ it('asks before git takes in a secret file that it neither knows nor ignores', (
   expect([all, 'git add -fA'].map(asks)).toEqual([false, true]);
   write('.git/info/exclude', '');
   write('.git/index', 'DIRC\0\x0cweb/api/.env\0');
+  mkdirSync(join(root, 'web/.aws'));
   expect([all, 'git add -fA'].map(asks)).toEqual([false, false]);
+  write('web/.aws/credentials', 'KEY');
+  expect([all, 'git add -fA'].map(asks)).toEqual([true, true]);
 });
 
 it('asks before a link in the project opens all that the user has, and before a copy of a database replaces one', () => {

@@ -1,5 +1,5 @@
 import { globMatcher } from '../../../lib/glob-matcher.ts';
-import { isWithinDirectory, resolvePath } from '../../../lib/path-text.ts';
+import { isWithinDirectory, parentPath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import { commandWordsOf } from './command-words.ts';
@@ -48,6 +48,9 @@ export function openedFolder(step: Step, reader: FileReader, inScript: boolean):
     const target = files.realPath(link);
     return target !== undefined && isOutside(target) && (isSecret(target) || isWithinDirectory(target, home));
   };
+  // Codex leaves some behind that have the name of one with secrets.
+  const isEmptyFolder = (path: string): boolean =>
+    files.list(path).length === 0 && files.folders(parentPath(path)).includes(path.slice(path.lastIndexOf('/') + 1));
   for (const followed of followedFolders(words, later[0]).slice(0, MAX_TAKEN)) {
     const path = enter(folder, followed, home);
     const link = (path === undefined ? [] : foldersIn(path, files))
@@ -71,7 +74,7 @@ export function openedFolder(step: Step, reader: FileReader, inScript: boolean):
         .some(leavesOut);
     const secret = places
       .flatMap((place) => files.list(place).map((name) => resolvePath(place, name)))
-      .find((file) => isMeant(file) && !isLeftOut(file) && isTaken(file));
+      .find((file) => isMeant(file) && !isLeftOut(file) && isTaken(file) && !isEmptyFolder(file));
     if (secret !== undefined) return describe(secret);
   }
   return undefined;
