@@ -642,6 +642,8 @@ describe('at Auto Review, the user is asked before', () => {
     'git log -1 --output="$HOME/notes.md"',
     'cd .claude && curl -sO https://example.test/settings.json',
     'ln -sfn "$PWD/packages/.bashrc" ~',
+    'for f in bashrc profile; do ln -sf "$PWD/src/$f" ~/.$f; done',
+    'ls src | xargs -I{} cp src/{} ~/{}',
     'ln -sfn ~/.claude papers && date > papers/settings.json',
     `python3 -c "shutil.copytree('packages', '.claude', dirs_exist_ok=True)"`,
     `python3 -c "p = os.path.join('.cl' + 'aude', 'settings.json'); json.dump({}, open(p, 'w'))"`,

@@ -8,6 +8,9 @@ const ASSIGNMENT =
 const PRINTED =
   /\bprintf\s{1,9}-v\s{0,9}([a-z_]\w{0,63})((?:\s{1,9}(?:"[^"\n]{0,400}"|'[^'\n]{0,400}'|[^\s;&|()"']{1,400})){1,8})/gi;
 const LOOP = /\bfor\s+([a-z_]\w{0,63})\s+in\s+([^;\n$`]{1,400})/gi;
+/** One that holds no other, with the names that it takes. */
+const LOOP_OVER_NAMES =
+  /\bfor\s+([a-z_]\w{0,63})\s+in((?:\s+[\w./~@+-]{1,100}){2,16})\s*[;\n]\s*do\b((?:(?!\b(?:for|while|until|done)\b)[^]){1,2000})(?=done\b)/gi;
 const USE = /\$(?:\{(\w{1,64}|[@*])(?::?(?:[-=]([^{}]{0,400})|\?[^{}]{0,400}))?\}|(\w{1,64}|[@*]))/g;
 /** A value may itself hold variables. */
 const MAX_ROUNDS = 3;
@@ -70,6 +73,17 @@ export function withOwnValues(text: string, values: Iterable<readonly [string, s
   let written = text;
   let growth = 0;
   for (let round = 0; round < MAX_ROUNDS && written.includes('$'); round++) {
+    // Each name goes its own way, as in `for f in a b; do cp $f ~/.$f; done`.
+    written = written.replace(LOOP_OVER_NAMES, (loop: string, name: string, list: string, body: string) => {
+      const uses = new RegExp(String.raw`\$(?:${name}\b|\{${name}\})`, 'g');
+      growth += body.length * list.length;
+      if (growth > MAX_GROWTH || !uses.test(body)) return loop;
+      const steps = list
+        .trim()
+        .split(/\s+/)
+        .map((item) => body.replace(uses, () => item));
+      return loop.slice(0, -body.length) + steps.join('');
+    });
     const known = new Map(given);
     for (const [, name = '', ...forms] of written.matchAll(ASSIGNMENT)) known.set(name, forms.find(Boolean) ?? '');
     for (const [, name = '', text = ''] of written.matchAll(PRINTED))

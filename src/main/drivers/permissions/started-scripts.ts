@@ -100,13 +100,14 @@ function servicesIn(words: readonly string[], folder: string, files: PolicyFiles
   const first = named.length > 0 ? named : (set ?? files.list(folder).filter((name) => SERVICES.test(name)));
   const known = new Set(first.map((name) => resolvePath(folder, name)));
   // A set grows while it is gone through.
-  return [
-    ...known.values().flatMap((file) => {
+  return known
+    .values()
+    .flatMap((file) => {
       const text = files.read(file) ?? '';
       for (const [name] of text.matchAll(OTHER_SERVICES)) known.add(resolvePath(parentPath(file), name));
       return Array.from(text.matchAll(GIVEN_TO_SERVICE), ([, path = '']) => path)
         .filter((path) => !path.endsWith('docker.sock'))
         .map((path) => ({ text: `docker run -v "${path.replace(/^~/, '$HOME')}:/a" a`, folder: parentPath(file) }));
-    }),
-  ];
+    })
+    .toArray();
 }

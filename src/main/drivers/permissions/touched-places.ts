@@ -13,8 +13,8 @@ const PATCHES = /^(?:patch|git (?:-C \S+ )?(?:apply|am))(?: |$)/;
 const PATCHED_FOLDER = / (?:-d|--directory)[ =]?(\S+)/;
 const PATCHED = /^\+\+\+ (?:b\/)?([^\t\n]{1,400})/gm;
 const RUNS_PROGRAM = new RegExp(`^(?:\\S*/)?(?:${LANGUAGE}|[gmn]?awk|rails (?:r|runner)|php artisan tinker) `);
-/** A file whose name only the shell knows, as in `~/$name`. */
-const IN_FOLDER = /^([^$`*?]+)\/(?:[^/]*[$`]|\*$)/;
+/** A file whose name only the shell knows, as in `~/$name`, or that is yet to be found. */
+const IN_FOLDER = /^([^$`*?]+)\/(?:[^/]*(?:[$`]|\{\})|\*$)/;
 const MAX_MATCHES = 500;
 /** What is longer is data. */
 const MAX_PATTERN = 300;
