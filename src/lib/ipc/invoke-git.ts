@@ -105,6 +105,8 @@ export const invokeGitContract = {
   'git:branches': channel<(projectId: string, scopeBucketId?: string) => GitBranch[]>(),
   'git:defaultBranch': channel<(projectId: string, scopeBucketId?: string) => string | null>(),
   'git:deleteBranch': channel<(projectId: string, name: string, force?: boolean, scopeBucketId?: string) => Outcome>(),
+  /** How many commits would go with a branch of a remote. */
+  'git:soleCommits': channel<(projectId: string, remote: string, name: string, scopeBucketId?: string) => number>(),
   'git:deleteRemoteBranch':
     channel<(projectId: string, remote: string, name: string, scopeBucketId?: string) => Outcome>(),
   'git:remoteUpdates': channel<(projectId: string, scopeBucketId?: string) => GitRemoteUpdate[]>(),

@@ -53,6 +53,9 @@ export function registerGitRemoteOperations(context: GitHandlerContext): void {
     const push = await withToken(project, validatePushOptions(options));
     return exchange(project, scope, (path) => git.push(path, push));
   });
+  ipc.handle('git:soleCommits', async (_, project, remote, name, scope) =>
+    git.soleCommits(await checkout(project, scope), validateRemoteName(remote), validateBranchName(name)),
+  );
   ipc.handle('git:deleteRemoteBranch', (_, project, remote, name, scope) =>
     exchange(project, scope, (path) =>
       git.deleteRemoteBranch(path, validateRemoteName(remote), validateBranchName(name)),

@@ -4,6 +4,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { someOf } from '../scopes/scope-facts.ts';
 import { type FilePlace, keyOfPlace, placeOfThread } from '../state/file-place.ts';
 import { isAtWork } from '../state/threads.ts';
+import { count } from '../ui/count.ts';
 import type { Checkout, Snapshot } from './checkout.ts';
 import { valueOf } from './git-failures.ts';
 import { openGit } from './git-subject.ts';
@@ -130,17 +131,19 @@ export function fetchBranch(checkout: Checkout, remote: string, name: string): v
   );
 }
 
-export function deleteBranch(checkout: Checkout, branch: GitBranch): void {
+export async function deleteBranch(checkout: Checkout, branch: GitBranch): Promise<void> {
+  const { api, projectId, scope } = checkout;
   const { kind, name, remote } = branch;
   if (kind === 'local' || !remote) return checkout.dialog.set({ kind: 'delete-branch', branch });
-  checkout.askThen(
-    `Delete ${name} on ${remote}?`,
-    'It is gone there for everyone. A local branch of that name stays.',
-    'Delete',
-    () =>
-      checkout.act('Deleting the branch', async () =>
-        valueOf(await checkout.api.invoke('git:deleteRemoteBranch', checkout.projectId, remote, name, checkout.scope)),
-      ),
+  const sole = await api.invoke('git:soleCommits', projectId, remote, name, scope).catch(() => undefined);
+  const price =
+    sole === 0
+      ? 'Other branches hold all its commits.'
+      : `${sole ? count(sole, 'commit') : 'Commits'} that no other branch holds ${sole === 1 ? 'is' : 'are'} lost.`;
+  checkout.askThen(`Delete ${name} on ${remote}?`, `It is gone there for everyone. ${price}`, 'Delete', () =>
+    checkout.act('Deleting the branch', async () =>
+      valueOf(await api.invoke('git:deleteRemoteBranch', projectId, remote, name, scope)),
+    ),
   );
 }
 

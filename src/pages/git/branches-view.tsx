@@ -99,7 +99,7 @@ function BranchSheet({ checkout, snapshot: { status, branches }, branch }: GitPr
               </Setting>
             )}
             <Setting name={kind === 'local' ? 'Delete it here' : `Delete it on ${remote}`}>
-              {button('Delete…', () => deleteBranch(checkout, branch))}
+              {button('Delete…', () => void deleteBranch(checkout, branch))}
             </Setting>
           </>
         )}

@@ -104,8 +104,9 @@ export function ChangeList({ checkout, snapshot: { status }, chosen, onChoose, c
       )}
       {status.emptySubmodules && (
         <p className="fact">
-          The files of {someOf(status.emptySubmodules)} are not here yet. <code>git submodule update --init</code>{' '}
-          brings them.
+          The files of {someOf(status.emptySubmodules)} are not here yet.{' '}
+          {/* Without names, it would take those that are here off their commits. */}
+          <code>git submodule update --init {status.submodules && status.emptySubmodules.join(' ')}</code> brings them.
         </p>
       )}
       {children}
@@ -193,7 +194,8 @@ function ChangeLine({ checkout, change, counted, chosen, tabStop, onChoose }: Li
       )}
       {change.takesBack && (
         <p className="fact">
-          Not on the commit that this branch names, as after a pull. <code>git submodule update</code> brings it there.
+          Not on the commit that this branch names, as after a pull. <code>git submodule update {path}</code> brings it
+          there.
         </p>
       )}
       {nameOf(path) === '.gitignore' && <OwnIgnoreLine checkout={checkout} change={change} />}

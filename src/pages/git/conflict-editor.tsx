@@ -27,10 +27,13 @@ export function ConflictEditor(props: Props) {
   const answer = useAnswer(path, () => checkout.conflicts.open(path), useStore(checkout.looks));
   const document = useSelected(checkout.conflicts.documents, (all) => all.get(path));
   if (document && document.conflicts.length > 0) return <Conflicts {...props} document={document} />;
-  const deletedBy = snapshot.status.changes.find((change) => change.path === path)?.deletedBy;
+  const { changes, submodules } = snapshot.status;
+  const deletedBy = changes.find((change) => change.path === path)?.deletedBy;
   const why = () => {
     if (deletedBy)
       return `The ${deletedBy} side deleted this file, and the ${deletedBy === 'current' ? 'incoming' : 'current'} side changed it.`;
+    if (submodules?.includes(path))
+      return 'Each side names another commit of this submodule. Merge them inside it, then keep it as it is.';
     if (answer?.value?.binary) return 'This file is no text that can be edited here.';
     if (!answer?.value?.truncated)
       return 'This file holds no conflict markers: it was resolved elsewhere, or one side moved it.';

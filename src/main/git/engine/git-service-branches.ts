@@ -76,6 +76,24 @@ export class GitServiceBranches {
     });
   }
 
+  /** How many commits no branch but this one of a remote holds. */
+  soleCommits(projectPath: string, remote: string, name: string): Promise<number> {
+    const others = [`${remote}/${name}`, `${remote}/HEAD`].map((ref) => `--exclude=${ref}`);
+    return this.#core.read(projectPath, async (git) =>
+      Number(
+        await git.read(
+          'rev-list',
+          '--count',
+          `refs/remotes/${remote}/${name}`,
+          '--not',
+          ...others,
+          '--remotes',
+          '--branches',
+        ),
+      ),
+    );
+  }
+
   /**
    * It stays where it has changed since the last fetch: somebody's new commits would go with it. One that is gone there, as after a
    * merged pull request, leaves the list.

@@ -88,10 +88,12 @@ test('no branch name makes a push force, and no remote name is taken for a folde
   other.git('push', '-q');
   await expect(git.deleteRemoteBranch(repo.path, 'origin', 'topic')).rejects.toThrow('(stale info)');
   await git.fetch(repo.path);
+  expect(await git.soleCommits(repo.path, 'origin', 'topic')).toBe(1);
   await git.deleteRemoteBranch(repo.path, 'origin', 'topic');
   expect(remote.git('branch')).toBe('* main');
   // Somebody else was quicker.
   await git.push(repo.path, { remote: 'origin', branch: 'topic' });
+  expect(await git.soleCommits(repo.path, 'origin', 'topic')).toBe(0);
   remote.git('branch', '-D', 'topic');
   await git.deleteRemoteBranch(repo.path, 'origin', 'topic');
   expect(repo.git('branch', '--remotes')).not.toContain('topic');

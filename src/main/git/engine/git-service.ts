@@ -108,6 +108,7 @@ export class GitService {
   readonly createTrackingBranch: GitServiceBranches['createTrackingBranch'] = (...args) =>
     this.#branches.createTrackingBranch(...args);
   readonly deleteBranch: GitServiceBranches['deleteBranch'] = (...args) => this.#branches.deleteBranch(...args);
+  readonly soleCommits: GitServiceBranches['soleCommits'] = (...args) => this.#branches.soleCommits(...args);
   readonly deleteRemoteBranch: GitServiceBranches['deleteRemoteBranch'] = (...args) =>
     this.#branches.deleteRemoteBranch(...args);
   readonly remoteUpdates: GitServiceBranches['remoteUpdates'] = (...args) => this.#branches.remoteUpdates(...args);
