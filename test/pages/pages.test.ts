@@ -686,6 +686,26 @@ test('an agent that has not told its models yet is not said to offer none', asyn
   await page.getByText('Claude Code is still being asked for its models.').first().waitFor();
 });
 
+test('an agent that worked far up in a long thread has the model that it had there', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.evaluate(() => {
+    const [said] = standIn.world.messages['fastify']!;
+    standIn.world.messages['fastify'] = Array.from({ length: 60 }, (_, at) => ({ ...said!, id: `said-${at}` }));
+    standIn.changeThread('fastify', { settings: { harnessId: 'codex', providerId: 'openai', modelId: 'gpt' } });
+    const invoke = async (...asked: Parameters<typeof standIn.invoke>) => {
+      const answer = await standIn.invoke(...asked);
+      return asked[0] === 'thread:harnessUsage'
+        ? (answer as object[]).map((each) => ({ ...each, modelId: 'sonnet' }))
+        : answer;
+    };
+    Object.assign(api, { invoke });
+  });
+  await open(page, 'Upgrade Fastify');
+  await page.getByRole('combobox', { name: 'Agent' }).click();
+  await page.getByRole('option', { name: 'Claude Code' }).click();
+  await page.getByRole('combobox', { name: 'Model' }).filter({ hasText: 'Sonnet 4.5' }).waitFor();
+});
+
 test('a thread chooses all that its model and its machine offer', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');

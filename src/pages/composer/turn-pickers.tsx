@@ -90,7 +90,7 @@ export function SettingsPickers({
   /** Whoever may only touch what they are given always asks first. */
   isConfined?: boolean;
 }) {
-  const { catalogs, harnesses, notices, open, settings: preferences } = useWorkspace();
+  const { api, catalogs, harnesses, notices, open, settings: preferences } = useWorkspace();
   const profiles = useSelected(preferences.config, (config) => config?.modelProfiles) ?? [];
   const list = useStore(catalogs.list);
   const reading = useStore(catalogs.reading);
@@ -118,14 +118,21 @@ export function SettingsPickers({
     change(next);
     onModel?.(next);
   };
-  /** What an agent that has worked in this thread said last, with a model that is still offered. */
-  const lastWordsOf = (harnessId: string) => {
+  /** The model that an agent had last in this thread, if it is still offered. */
+  const lastModelOf = async (harnessId: string) => {
     const shown = open.get();
-    const messages = shown && shown.threadId === thread?.id ? shown.conversation.shown.get().messages : [];
-    return messages.findLast((message) => message.harnessId === harnessId && findModel(list, message));
+    if (!thread || shown?.threadId !== thread.id) return undefined;
+    const isMeant = (each: Pick<ThreadSettings, 'harnessId' | 'providerId' | 'modelId'>) =>
+      each.harnessId === harnessId && findModel(list, each) !== undefined;
+    const last = shown.conversation.shown.get().messages.findLast(isMeant);
+    const load = shown.conversation.load.get();
+    // Of a long conversation only a part is there.
+    if (load.state === 'ready' && !load.hasOlder && !load.hasNewer) return last;
+    const used = await api.invoke('thread:harnessUsage', thread.projectId, thread.id).catch(() => []);
+    return used.find(isMeant) ?? last;
   };
-  const chooseHarness = (harnessId: string) => {
-    const before = lastWordsOf(harnessId);
+  const chooseHarness = async (harnessId: string) => {
+    const before = await lastModelOf(harnessId);
     const its = list.filter((each) => each.harnessId === harnessId);
     const catalog = before ? its.find((each) => each.id === before.providerId) : firstReady(its, rows ?? []);
     const chosen = before ? findModel(list, before) : catalog?.models[0];
@@ -171,7 +178,7 @@ export function SettingsPickers({
             note: problemOf(id) ?? (findAgent(id)?.asksNoPermission ? 'Can’t ask you for permission' : undefined),
           }))}
           value={settings.harnessId ?? ''}
-          onChange={chooseHarness}
+          onChange={(id) => void chooseHarness(id)}
         >
           <b>{settings.harnessId ? nameOf(settings.harnessId) : 'Choose an agent'}</b>
         </Pick>
