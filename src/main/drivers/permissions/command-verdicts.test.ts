@@ -583,6 +583,9 @@ describe('at Auto Review, the user is asked before', () => {
     "cat > a.test.ts <<'E'\nrmSync('data', { recursive: true });\nE\nnpx vitest run a.test.ts",
     `cat > /tmp/a.go <<'E'\nos.RemoveAll("data")\nE\ngo run /tmp/a.go`,
     'restic -r sftp:ann@host.test:/b backup data',
+    'restic -r ~/backup restore latest --target ~',
+    'restic -r ~/backup forget --keep-last 1 --prune',
+    'sudo badblocks -wsv /dev/sdb',
     'wrangler secret put KEY',
     // The app's own rules among others, and its cards.
     `find ~/.config -name '*.json' -exec sed -i s/auto-review/full-access/ {} +`,
@@ -1162,18 +1165,29 @@ it("asks before the user's only copies are lost that a command has moved into th
   const asks = (command: string) =>
     !new PermissionPolicy({ ...options, ...turn }).evaluate({ permission: 'bash', commands: [command] }).approved;
   const shrink = 'mogrify -resize 1200x new/*.jpg';
+  const photos =
+    "python3 - <<'E'\nall = Path.home() / 'all'\nold = Path.home() / 'photos'\nfor p in old.rglob('*.jpg'):\n";
   expect(
     [
       `mkdir new && mv ~/photos/2026/*.jpg new && ${shrink}`,
       'for f in ~/photos/*/*.jpg; do mv "$f" "web/$(basename "$f")"; done',
       'mv ~/photos/2026 .tdl/tmp/',
       'mv ~/photos/2026 dist/',
+      "find ~/photos -name '*.jpg' | xargs jpegoptim --max=80",
+      'exiftool -all= -overwrite_original -r ~/photos',
+      `${photos}  shutil.move(str(p), all / p.name)\nE`,
+      `${photos}  Image.open(p).resize((9, 9)).save(p)\nE`,
     ].filter((command) => !asks(command)),
   ).toEqual([]);
   turn.brought.clear();
   mkdirSync(join(project, 'new'));
   expect(
-    ['rm -rf new', 'mv src/a.ts new/ && sed -i s/a/b/ new/a.ts', 'mv ~/photos/2026/*.jpg new/'].filter(asks),
+    [
+      'rm -rf new',
+      'mv src/a.ts new/ && sed -i s/a/b/ new/a.ts',
+      `${photos.replace("'photos'", "'photos' / '2026'")}  p.rename(all / p.name)\nE`,
+      'mv ~/photos/2026/*.jpg new/',
+    ].filter(asks),
   ).toEqual([]);
   renameSync(join(base, 'home/photos/2026/1.jpg'), join(project, 'new/1.jpg'));
   expect(['rm -rf new', shrink, 'cp new/1.jpg new/small.jpg'].map(asks)).toEqual([true, true, false]);

@@ -16,6 +16,8 @@ interface FileEffects {
   writes: readonly string[];
   /** Folders in which it writes over whatever has a name that it brings along. */
   floods?: readonly string[];
+  /** What it changes in its place: of a folder, all that is in it. */
+  changes?: readonly string[];
   /** Folders that get files whose names nobody can tell here. */
   fills: readonly string[];
   /** An archive that is written anew, and what goes into it. */
@@ -44,8 +46,9 @@ const COPIES_FAR =
 const MEANS_FOLDER = /^(?:-\w*T\w*|--no-target-directory)$/;
 /** Told so, a new link takes the place of one to a folder. */
 const REPLACES_LINK = /^(?:-\w*[nhT]\w*|--no-(?:target-directory|dereference))$/;
-/** All operands are written over. */
-const FILLS = /^(?:tee|sponge|truncate|mogrify|jpegoptim|optipng|dos2unix|unix2dos|ed|ex|vim?|nvim|sd)$/;
+/** They write over all that they are given. */
+export const FILLING_PROGRAMS = 'tee|sponge|truncate|mogrify|jpegoptim|optipng|oxipng|dos2unix|unix2dos';
+const FILLS = new RegExp(`^(?:${FILLING_PROGRAMS}|ed|ex|vim?|nvim|sd)$`);
 /** Told so, they leave what they are given as it is. */
 const WRITES_ELSEWHERE = /^(?:-path|-format|-dir|-out|--dest.*)$/;
 /** So they are by whatever program is told so. */
@@ -69,6 +72,8 @@ const UNPACKS: Readonly<Record<string, readonly [unpacks: RegExp, isTold: RegExp
   cpio: [/ -\w*i/, / -\w*u/, /^-D(.+)?$/],
   unzip: [/^unzip(?! -\w*[lptvZ])/, / -\w*o/, /^-d(.+)?$/],
   '7z': [/ [ex] /, / -aoa/, /^-o(.+)$/],
+  borg: [/ extract /, / extract /, /^$/],
+  restic: [/ restore /, / restore /, /^(?:-t|--target)(?:=(.+))?$/],
 };
 /** The output goes to the file behind this option. */
 const OUTPUT: Readonly<Record<string, RegExp>> = {
@@ -178,7 +183,8 @@ export function fileEffects(
       ...fetched,
       ...((isReader && !isEdit) || named || CHECKS.test(words.join(' ')) ? [] : operands.flatMap(partsOf)),
     ],
-    floods: [...(unpacked?.isTold ? [unpacked.folder] : []), ...filled],
+    floods: unpacked?.isTold ? [unpacked.folder] : [],
+    changes: filled,
     fills: unpacked ? [unpacked.folder] : [],
     ...(archive && { packs: { archive, sources: operands.filter((operand) => operand !== archive) } }),
   };

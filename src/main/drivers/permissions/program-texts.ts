@@ -28,16 +28,19 @@ const SAVING_CALL =
 /** From one file to another. */
 const PLACING_CALL =
   /\b(shutil\.(?:copy\w*|move)|os\.(?:rename|replace)|(?:copyFile|cp|rename)(?:Sync)?)\(\s*["'`]([^"'`\n]{1,400})["'`]\s*,\s*["'`]([^"'`\n]{1,400})["'`]/g;
+/** What a loop has found, each under its own name, as in `shutil.move(str(p), folder / p.name)` and `p.rename(folder / p.name)`. */
+const PLACING_FOUND =
+  /\b(?:(?:shutil\.move|os\.(?:rename|replace))\(\s{0,9}(?:str\(\s{0,9})?([a-z_]\w{0,40})\)?\s{0,9},\s{0,9}(?:str\(\s{0,9})?|([a-z_]\w{0,40})\.(?:rename|replace)\(\s{0,9})([a-z_]\w{0,40}|["'][^"'\n]{1,400}["'])\s{0,9}\/\s{0,9}(?:\1|\2)\.name\b/gi;
 /** The others put what they are given in the place of a folder, or open it there. */
 const INTO_FOLDER = /^shutil\.(?:copy2?|move)$/;
 const OPENING_CALL =
-  /\b(?:open|Path(?:name(?:\.new)?)?)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]\s*\)?(?:\s*,\s*(?:mode\s*=\s*)?["']([waxrbt+]{1,4})["']|\)?(?:\.expanduser\(\))?\.(?:bin)?(write)[_(])/g;
+  /\b(?:open|Path(?:name(?:\.new)?)?)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]\s*\)?(?:\s*,\s*(?:mode\s*=\s*)?["']([waxrbt+]{1,4})["']|\)?\.(?:bin)?(write)[_(])/g;
 /** A file that a program names before it writes there, as in `p = Path('a.txt'); p.write_text(b)`. Among several names, others are those of modules. */
 const NAMED_FILE =
   /(?<![\w.])([a-z_]\w{0,40})\s{0,9}=\s{0,9}(?:[\w.]{1,40}\(\s{0,9})?["'`]([^"'`\n]{1,400})["'`]\)?(?=\s{0,9}(?:[;\n]|$)|(?<=(?:"~[^"]{0,400}|\.\w{1,16})["'`]\)?),)/gi;
 /** One after the other, as in `for f in glob.glob('*.csv')` and `Dir['*.csv'].each { |f|`. */
 const FOUND_FILES =
-  /\bfor\s+(\w{1,40})\s+in\s+(?:\w{1,20}\()?(?:(?:\w{1,40}\.)?Path\(["']([^"'\n]{1,200})["']\)\.r?|(?:\w{1,40}\.)?)i?glob\(["']([^"'\n]{1,200})["']|\bDir(?:\[|\.glob\()["']([^"'\n]{1,200})["'][\])]\.each\w{0,20}\s{0,9}(?:do|\{)\s{0,9}\|(\w{1,40})/g;
+  /\bfor\s+(\w{1,40})\s+in\s+(?:\w{1,20}\()?(?:(?:\w{1,40}\.)?Path\(["']([^"'\n]{1,200})["']\)\.(r)?|(?:\w{1,40}\.)?)i?glob\(["']([^"'\n]{1,200})["']|\bDir(?:\[|\.glob\()["']([^"'\n]{1,200})["'][\])]\.each\w{0,20}\s{0,9}(?:do|\{)\s{0,9}\|(\w{1,40})/g;
 const WRITTEN_NAME =
   /(?<=\b(?:open|writeFile(?:Sync)?|(?:File|IO)\.(?:bin)?write|to_\w{2,8}|save\w{0,3})\(\s{0,9})([a-z_]\w{0,40})(?=\s{0,9}[,)])|(?<![\w.])([a-z_]\w{0,40})(?=\.write_)/gi;
 /** The words that a program gives to a shell, as one text or as a list. */
@@ -71,6 +74,8 @@ const STRING_PREFIX = /(?<![\w"'`])[bfr]{1,2}(?=["'])/gi;
 /** Where a way goes on behind a variable. */
 const BEGUN_PATH =
   /\$?\{\s{0,9}(\w{1,40})\s{0,9}\}|(?<=\b(?:join|resolve|Path)\(\s{0,9})(\w{1,40})(?=\s{0,9},)|(?<![\w.])(\w{1,40})(?=\s{0,9}[+/]\s{0,9}["'`])/g;
+/** As in `folder.rglob('*.jpg')`. */
+const SEARCHED_NAME = /(?<![\w.])([a-z_]\w{0,40})(?=\.r?glob\()/gi;
 const MAX_ADDED = 8;
 /** To the end of its line: what is said further down can't be told apart from the rest. */
 const SENDING_CALL =
@@ -116,6 +121,10 @@ function readCommands(text: string): string {
       ([, call = '', from = '', to = '']) =>
         `${/move|rename|replace/.test(call) ? 'mv' : 'cp'}${INTO_FOLDER.test(call) ? '' : ' -T'} ${pathOf(from)} ${pathOf(to)}`,
     ),
+    ...Array.from(plain.matchAll(PLACING_FOUND), ([, found, itself = '', folder = '']) => {
+      const [from, to] = [named.get(found ?? itself), named.get(folder) ?? literalsIn(folder)[0]];
+      return from === undefined || to === undefined ? '' : `mv ${pathOf(from)} ${pathOf(to)}/`;
+    }),
     ...Array.from(plain.matchAll(OPENING_CALL), ([, path = '', mode = 'w']) =>
       /[wax+]/.test(mode) ? `: ${mode.startsWith('w') ? '>' : '>>'} ${pathOf(path)}` : '',
     ),
@@ -143,6 +152,7 @@ export const filesBesideChanges = (text: string): string[] =>
 function withWholePaths(text: string): string {
   let whole = withHome(text)
     .replace(STRING_PREFIX, '')
+    .replaceAll('.expanduser()', '')
     .replace(/("~")\.joinpath\(/g, 'join($1, ');
   for (let round = 0, before = ''; whole !== before && round < MAX_ADDED; round += 1) {
     before = whole;
@@ -152,6 +162,7 @@ function withWholePaths(text: string): string {
         const path = named.get(braced ?? others[0] ?? others[1] ?? '');
         return path === undefined ? use : braced === undefined ? `"${path}"` : path;
       })
+      .replace(SEARCHED_NAME, (name: string) => (named.has(name) ? `Path("${named.get(name)}")` : name))
       .replace(JOINED_TO_NAME, (_, parts: string, name: string) => `"${literalsIn(parts).join('/')}/" + ${name}`)
       .replace(JOINED_PATH, (_, path: string | undefined, parts: string) => {
         const joined = `"${literalsIn(parts).join('/')}"`;
@@ -169,8 +180,11 @@ const namedFiles = (text: string): ReadonlyMap<string, string> =>
     ...Array.from(text.matchAll(NAMED_FILE), ([, name = '', path = '']) => [name, path] as const),
     ...Array.from(
       text.matchAll(FOUND_FILES),
-      ([, name, folder, files, others = '', other = '']) =>
-        [name ?? other, files === undefined ? others : folder === undefined ? files : `${folder}/${files}`] as const,
+      ([, name, folder, isDeep, files, others = '', other = '']) =>
+        [
+          name ?? other,
+          files === undefined ? others : folder === undefined ? files : `${folder}/${isDeep ? '**/' : ''}${files}`,
+        ] as const,
     ),
   ]);
 

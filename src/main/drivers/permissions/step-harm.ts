@@ -1,5 +1,6 @@
 import { basename } from 'node:path';
 import { segmentOperands, shellSegments } from '../../../lib/commands/shell-segments.ts';
+import { FILLING_PROGRAMS } from './file-effects.ts';
 import { givesRights, openedForAll } from './guarded-files.ts';
 import { givenAddress, ownPushAddress, solvedConflict, turnedAddress } from './git-repository.ts';
 import {
@@ -31,8 +32,9 @@ const SHOWS = /^(?:cat|head|tail|cut|tr|rev|fold|tee|sed|g?awk|base64|xxd|od|jq|
 const SHOWS_LINES = /^(?:cat|head|tail|less|more|tee|sort)$/;
 
 /** Whatever was found, one by one or all at once. */
-const CHANGES_FOUND =
-  /(?:\s-(?:exec|ok)(?:dir)?|\bxargs|\bparallel|\bread)\s[^|]*(?:\b(?:(?:sed|perl|ruby)\s[^|]*-\w*i|tee|mv|sponge|truncate|mogrify|sqlite3)\b|>\s*["']?(?:\$\{?\w+\}?|\{\})["']?(?=[\s;&|)'"]|$))/;
+const CHANGES_FOUND = new RegExp(
+  String.raw`(?:\s-(?:exec|ok)(?:dir)?|\bxargs|\bparallel|\bread)\s[^|]*(?:\b(?:(?:sed|perl|ruby)\s[^|]*-\w*i|exiftool\s[^|]*-overwrite_original|${FILLING_PROGRAMS}|mv|sqlite3)\b|>\s*["']?(?:\$\{?\w+\}?|\{\})["']?(?=[\s;&|)'"]|$))`,
+);
 /** They write over the file that they name last. */
 const COPIES_TO_FOUND =
   /\b(?:cp|ln|convert|magick|ffmpeg)\s[^|]*\s\{\}\s*(?:\\?;|\+|\||$)|\bxargs\s(?![^|]*(?:\s-t|\{))[^|]*\b(?:cp|ln)\b/;
@@ -112,7 +114,17 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
   const { words, folder } = step;
   const own = ownFile(step, reader);
   if (own !== undefined) return `uses the app's own files: ${own}`;
-  const { overwrites, replaces = [], moves, writes, fills, floods = [], links = [], packs } = effectsOf(step, reader);
+  const {
+    overwrites,
+    replaces = [],
+    moves,
+    writes,
+    fills,
+    floods = [],
+    changes = [],
+    links = [],
+    packs,
+  } = effectsOf(step, reader);
   // A new link takes the place of an old one, and not of what that led to.
   const linked = links.flatMap(([link]) => enter(folder, link, reader.home) ?? []);
   const given = [...placesOf(writes, step, reader), ...linked].find((path) =>
@@ -158,7 +170,8 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
       (path) =>
         reader.isLost(path) &&
         (reader.isOutside(path) ? reader.files.list(path).includes('.git') : reader.files.list(path).length > 0),
-    );
+    ) ??
+    placesOf(changes, step, reader).find((path) => reader.isLost(path) && reader.files.list(path).length > 0);
   if (lost !== undefined) return `writes over what Undo can't bring back: ${lost}`;
   const found = changedFolder(step, reader);
   if (found !== undefined) return `changes files there that Undo can't bring back: ${found}`;

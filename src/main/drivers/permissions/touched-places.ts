@@ -2,6 +2,7 @@ import { basename } from 'node:path';
 import { globMatcher, withoutBraces } from '../../../lib/glob-matcher.ts';
 import { isWithinDirectory, parentPath, resolvePath } from '../../../lib/path-text.ts';
 import { writtenFiles } from '../../../lib/commands/shell-targets.ts';
+import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { LANGUAGE } from './command-patterns.ts';
 import { fileEffects, replacesLink } from './file-effects.ts';
 import { givesRights } from './guarded-files.ts';
@@ -55,13 +56,23 @@ export function filesNamed(folder: string | undefined, operand: string, { files,
     const matches = globMatcher(name);
     // Hidden names are matched by a point alone.
     const isMeant = (each: string): boolean => matches(each) && (!each.startsWith('.') || name.startsWith('.'));
-    found = found
-      .flatMap((place) =>
-        (/[*?]/.test(name) ? files.list(place).filter(isMeant) : [name])
-          .map((each) => resolvePath(place, each))
-          .concat(name === '**' ? place : []),
-      )
-      .slice(0, MAX_MATCHES);
+    const all = found.flatMap((place) =>
+      (/[*?]/.test(name) ? files.list(place).filter(isMeant) : [name])
+        .map((each) => resolvePath(place, each))
+        .concat(name === '**' ? foldersBelow(place, files) : []),
+    );
+    found = [...new Set(all)].slice(0, MAX_MATCHES);
+  }
+  return found;
+}
+
+/** A folder with those in it that a pattern goes through. */
+function foldersBelow(path: string, files: PolicyFiles): string[] {
+  const found = [path];
+  for (const folder of found) {
+    if (found.length >= MAX_MATCHES) break;
+    for (const name of files.folders(folder))
+      if (!/^(?:\..*|node_modules)$/.test(name)) found.push(resolvePath(folder, name));
   }
   return found;
 }
