@@ -75,6 +75,13 @@ test('a transcript that is too long loses what tools answered before any words, 
   expect(cut.length).toBeLessThanOrEqual(400);
 });
 
+test('the files that one edit changed are named', () => {
+  const changes = ['a.py', 'b.json'].map((path) => ({ path, kind: { type: 'add' }, diff: 'x' }));
+  expect(describeToolPart({ ...tool({ input: { changes } }), tool: 'file_change' })).toBe(
+    '[Action] edited a file: a.py, b.json',
+  );
+});
+
 test('a call that broke off is not told as done', () => {
   const told = (state: Partial<ToolPart['state']>) => describeToolPart(tool(state));
   expect(told({ status: 'error' })).toBe('[Action failed] ran a command: npm test');

@@ -11,6 +11,8 @@ import type {
   ProjectReference,
   ToolPart,
 } from '../types/agent-message.ts';
+import { isRecord } from '../validation.ts';
+import { listOf, textOf } from '../wire-readers.ts';
 
 /**
  * Stored conversations as text, for a harness session that does not know them. The text travels in the user's part of a
@@ -39,6 +41,7 @@ const SUBJECT_FIELDS = [
   'description',
   'prompt',
 ] as const;
+const MAX_FILES = 10;
 const QUESTION_ANSWER_ID_PREFIX = 'question-answer-';
 
 const RESTORED_OPENING =
@@ -90,7 +93,13 @@ function summarizeToolInput(input: Record<string, unknown>): string {
     if (typeof value !== 'string' || value.trim() === '') continue;
     return value.length > MAX_SUBJECT_LENGTH ? `${cutText(value, MAX_SUBJECT_LENGTH)}…` : value;
   }
-  return '';
+  // Codex changes several files at once.
+  const paths = (listOf(input, 'changes') ?? []).flatMap(
+    (change) => (isRecord(change) && textOf(change, 'path')) || [],
+  );
+  return paths.length > MAX_FILES
+    ? `${paths.slice(0, MAX_FILES).join(', ')} and ${paths.length - MAX_FILES} more`
+    : paths.join(', ');
 }
 
 /** Whoever reads of a call in a turn that is over must not take it for done. */
