@@ -100,7 +100,7 @@ test('the find bar hears only news of the search that it shows', async () => {
   expect(view.finder.text).toBeUndefined();
 });
 
-test('the menu offers what fits the click, and says when a page could not be saved', async () => {
+test('the menu offers what fits the click, and says whether a page was saved', async () => {
   const { show, rightClick, sent, shell, root, toasts } = await start();
   const view = await show('browser:one', SITE);
   const cases: [Partial<ContextMenuFacts>, RegExp][] = [
@@ -119,9 +119,15 @@ test('the menu offers what fits the click, and says when a page could not be sav
   await rightClick(view, {}, 'View Page Source');
   expect(sent('browser:openRequested').map(([url]) => url)).toEqual([`view-source:${SITE}`]);
 
+  const path = join(root, 'page.mhtml');
+  shell.dialogs.showSave = async () => path;
+  await rightClick(view, {}, 'Save Page As…');
+  await expect.poll(toasts).toEqual([{ message: `The page is saved as ${path}`, type: 'info' }]);
   shell.dialogs.showSave = async () => join(root, 'missing', 'page.mhtml');
   await rightClick(view, {}, 'Save Page As…');
-  await expect.poll(toasts).toEqual([{ message: 'This page could not be saved to that file.', type: 'error' }]);
+  await expect
+    .poll(() => toasts().slice(1))
+    .toEqual([{ message: 'This page could not be saved to that file.', type: 'error' }]);
 });
 
 test('the menu of a misspelled word begins with others, and puts the chosen one in its place', async () => {

@@ -37,7 +37,10 @@ async function saveAs(browser: BrowserService, view: View, { title, kind, extens
       filters: [{ name: kind, extensions: [extension] }],
       parent: window,
     });
-    if (path && !view.isDestroyed()) await replaceFile(path, await content());
+    if (!path || view.isDestroyed()) return;
+    await replaceFile(path, await content());
+    // Large pictures take a while.
+    browser.send('app:toast', { message: `The page is saved as ${path}`, type: 'info' });
   } catch (error) {
     Logger.error('Browser page could not be saved:', error);
     browser.send('app:toast', { message: 'This page could not be saved to that file.', type: 'error' });
