@@ -118,3 +118,24 @@ test('a pawn that ends long after it began is told of in its own place', async (
   ]);
   close();
 });
+
+test('only a word from the agent ends its silence', () => {
+  const thread = { id: 't', projectId: 'p', sessionId: 's', status: 'executing' } as Thread;
+  const all = new Store(new Map([[thread.id, thread]]));
+  let hear = (_event: unknown): void => {};
+  const api = {
+    on(channel: string, listener: typeof hear) {
+      if (channel === 'agent:event') hear = listener;
+      return () => {};
+    },
+    invoke: () => new Promise(() => {}),
+  };
+  const threads = { all, get: (id: string) => all.get().get(id) } as unknown as Threads;
+  const conversation = new Conversation(api as unknown as PageApi, threads, thread.id);
+  const close = conversation.open();
+  hear({ type: 'steer.held', sessionId: 's', userMessageId: 'u' });
+  expect(conversation.heardAt).toBe(0);
+  hear({ type: 'session.status', sessionId: 's', status: { state: 'working' } });
+  expect(conversation.heardAt).toBeGreaterThan(0);
+  close();
+});

@@ -271,7 +271,8 @@ export class Conversation {
   }
 
   #follow(event: SessionEvent): void {
-    this.heardAt = Date.now();
+    // That somebody writes to the agent is no word from it.
+    if (!event.type.startsWith('steer.')) this.heardAt = Date.now();
     noteGeneration(this.#clock, event);
     if (event.type === 'message.part.delta') this.#writing = GenerationClock.key(event.sessionId, event.messageId);
     switch (event.type) {
