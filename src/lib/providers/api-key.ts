@@ -39,7 +39,8 @@ export function readApiKey(pasted: string, providerId = ''): string {
   const text = seenIn(pasted);
   const [known, another] = text.match(KNOWN_KEY) ?? [];
   const isWhole = known && !another && AFTER_WHOLE_KEY.test(text.slice(text.indexOf(known) + known.length));
-  const key = isWhole ? known : text;
+  // In a field that shows only dots, nobody sees that it was pasted twice.
+  const key = (isWhole ? known : text).replace(/^(.{20,})\s*\1$/, '$1');
   if (/^https?:\/\//i.test(key))
     throw new Error('This is an address. The key is another text, which the provider made for you.');
   if (/^["'`]|["'`]$|^(?:export\s+)?[A-Z]\w*=[^=]/.test(key))

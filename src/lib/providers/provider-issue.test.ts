@@ -113,6 +113,14 @@ test('a bare failure becomes an issue a person can read', () => {
   expect(harnessFailureIssue('API Error: 500 Oh no', 'pi')).toMatchObject({ kind: 'provider_unavailable' });
   expect(harnessFailureIssue('Incorrect API key provided', 'pi').message).toBe(REFUSED_KEY_MESSAGE);
   expect(harnessFailureIssue('unauthorized', 'pi', 'Pi', { providerId: 'tdl-mine' }).message).toBe(REFUSED_KEY_MESSAGE);
+  // Whoever has typed a key has no sign-in that could expire.
+  const unknownKey = harnessFailureIssue('401 User not found.', 'pi', 'Pi', { providerId: 'openrouter' });
+  expect(unknownKey).toMatchObject({
+    kind: 'authentication',
+    message: expect.stringContaining('needs a valid API key or sign-in'),
+  });
+  // After a restart only the message is left.
+  expect(classifyProviderIssue(unknownKey.message)).toBe('authentication');
   for (const providerId of ['anthropic', 'tdl-mine']) {
     const barred = '403 {"type":"error","error":{"type":"forbidden","message":"Request not allowed"}}';
     expect(harnessFailureIssue(barred, 'pi', 'Pi', { providerId }).message).toBe('Request not allowed');
@@ -228,9 +236,10 @@ test('failures that can be cured are known', () => {
       'models/large-9.5-pro is not found for API version v1beta',
       "There's an issue with the selected model (large-9). It may not exist or you may not have access to it.",
       'Your API key does not have permission to use the specified resource',
+      '404 No endpoints found that support image input',
       'File not found: model.ts',
     ].map(isUnknownModel),
-  ).toEqual([true, true, true, true, true, true, false]);
+  ).toEqual([true, true, true, true, true, true, true, false]);
   expect(
     [
       'prompt is too long: 210000 tokens',
@@ -254,6 +263,9 @@ test('a pasted key is taken without what nobody sees, and refused with what no r
   for (const text of ['Key: sk-ant-a1\nb2c3.', 'sk-ant-a1...wXyZ', 'sk-ant-a1 or sk-ant-b2'])
     expect(() => readApiKey(text)).toThrow(/Copy the/);
   expect(readApiKey('team:sk-ant-a1')).toBe('team:sk-ant-a1');
+  const ofSome = 'sk-1f2e3d4c5b6a79880f1e';
+  for (const key of [ofSome, `sk-or-v1-${ofSome}`])
+    for (const twice of [key + key, `${key}\n${key}`]) expect(readApiKey(twice)).toBe(key);
   expect(() => readApiKey('https://llm.example/v1')).toThrow('This is an address.');
   expect(() => readApiKey(' sk-ant-a1', 'openai')).toThrow('This is a key for Anthropic.');
   expect(() => readApiKey('sk-ant-a1', providerAt('https://api.openai.com/v1'))).toThrow(

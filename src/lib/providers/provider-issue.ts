@@ -165,6 +165,8 @@ export function isUsageLimitNoticeText(text: string): boolean {
 /** Signing in again does not help with a key that the user typed. */
 export const REFUSED_KEY_MESSAGE =
   'The provider refused the API key. Change it in Settings, under Providers or Harnesses, then retry this message.';
+/** Some only say that they don't know who asks. An agent of many providers comes to each by a key or by a sign-in. */
+const UNNAMED_REFUSAL = 'The provider needs a valid API key or sign-in. Connect it again, then retry this message.';
 const REFUSED_KEY =
   /(?:invalid|incorrect|wrong|expired|revoked)\W+(?:\w+\W+)?api[ _-]?key|expired[ _-]key|api[ _-]?key\b.{0,40}\b(?:invalid|incorrect|not valid|expired|revoked)/i;
 
@@ -256,7 +258,9 @@ export function harnessFailureIssue(
       ? REFUSED_KEY_MESSAGE
       : isBarred || raw.includes(NOBODY_SIGNED_IN)
         ? message
-        : `${harnessName} sign-in expired. Sign in again, then retry this message.`;
+        : known.providerId
+          ? UNNAMED_REFUSAL
+          : `${harnessName} sign-in expired. Sign in again, then retry this message.`;
   return {
     kind,
     message: kind === 'authentication' ? refusal : message,
@@ -305,9 +309,9 @@ export function isContinuableFinishReasonError(text: string): boolean {
 }
 
 const UNKNOWN_MODEL =
-  /model_not_found|\binvalid model\b|\b(?:no|not)\b[^.]{0,30}\baccess (?:to )?(?:the |this )?model\b|issue with the selected model|\bmodels?\b(?:[^.]|\.\d){0,80}\b(?:does not exist|(?:is )?not found)|not_found_error\W+message\W+model: |permission to use the specified resource/i;
+  /model_not_found|\binvalid model\b|\b(?:no|not)\b[^.]{0,30}\baccess (?:to )?(?:the |this )?model\b|issue with the selected model|\bmodels?\b(?:[^.]|\.\d){0,80}\b(?:does not exist|(?:is )?not found)|not_found_error\W+message\W+model: |permission to use the specified resource|\bno endpoints found\b/i;
 
-/** The provider has no such model, or not for this key. */
+/** The provider has no such model, or not for this key or this request. */
 export function isUnknownModel(text: string): boolean {
   return UNKNOWN_MODEL.test(text);
 }
