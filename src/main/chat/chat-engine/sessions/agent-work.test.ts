@@ -57,6 +57,9 @@ test('a turn ends with the app that runs it, and with no other', async () => {
   // Whose turn nobody has noted may be the other's.
   isAlone = false;
   expect(found().toSorted()).toEqual(work.with(2, 't3 agent nothing'));
+  // Nor does the other's turn end with words for it.
+  engine.onTheWay.add({ threadId: 't2' });
+  expect(found()).toContain('t2 agent nothing');
   expect(asking()).toEqual([]);
   // What is still on its way to another machine does not get there without the app.
   vi.spyOn(engine.units['turns-send-prompt'], 'isStarting').mockImplementation((id) => id === 't6');

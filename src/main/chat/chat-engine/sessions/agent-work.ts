@@ -12,7 +12,8 @@ export function agentWork(host: ChatEngine): Work[] {
   const spokenTo = new Set(Array.from(host.onTheWay, ({ threadId }) => threadId));
   // One that was told to try again works on without its thread's turn.
   const retried = new Set(units.subagents.retriedAtWork().map(({ threadId }) => threadId));
-  const inTurn = threadsInTurn(host).union(retried).union(spokenTo);
+  const inTurn = threadsInTurn(host).union(retried);
+  const atWork = inTurn.union(spokenTo);
   const chats = [...state.temporaryChats.values()].filter(
     ({ sessionId }) => sessionStatuses.get(sessionId)?.state === 'working',
   );
@@ -20,7 +21,7 @@ export function agentWork(host: ChatEngine): Work[] {
     (sessionId) => sessionRegistry.get(sessionId) ?? [],
   );
   const threads = new ThreadRepo(database).listUnderWay([
-    ...inTurn,
+    ...atWork,
     ...[...chats, ...unsaved].map(({ threadId }) => threadId),
   ]);
   const beside = (kind: 'agent' | 'answer', found: { threadId: string }[]): Work[] =>
@@ -31,7 +32,7 @@ export function agentWork(host: ChatEngine): Work[] {
     );
   return [
     ...threads
-      .filter(({ thread }) => isUnderWay(thread.status) || inTurn.has(thread.id))
+      .filter(({ thread }) => isUnderWay(thread.status) || atWork.has(thread.id))
       .map((found) => turnOf(host, found, inTurn.has(found.thread.id), spokenTo.has(found.thread.id))),
     ...beside('agent', chats),
     ...beside('answer', unsaved),
@@ -51,9 +52,11 @@ function turnOf(
     thread: { id, status, settings },
     ownerPid,
   } = found;
-  const isAtWork = isInTurn || isThreadBusyStatus(status);
-  // One that has just begun may have no owner yet; beside other instances it has one from the start.
-  const isOwn = isInTurn || (ownerPid === null ? !instances.hasOtherLiveInstance() : ownerPid === process.pid);
+  const isAtWork = isInTurn || isSpokenTo || isThreadBusyStatus(status);
+  // One that has just begun may have no owner yet; beside other instances it has one from the start. What is said to a turn
+  // of another instance waits for that one to read it.
+  const isOwn =
+    isInTurn || (ownerPid === null ? isSpokenTo || !instances.hasOtherLiveInstance() : ownerPid === process.pid);
   // Until its agent has begun there, it is brought there from here.
   const goesOnThere = runsOnVantle(settings) && !isSpokenTo && !units['turns-send-prompt'].isStarting(id);
   const asksHere = isAtWork && goesOnThere && !instances.hasOtherLiveInstance() && vantleChat?.asksHere(id);
