@@ -336,14 +336,22 @@ export interface HandoffThread {
   threadTitle?: string;
   /** The file that holds all of it. */
   file?: string | undefined;
+  /** Where the thread works, and where it did during what is told. */
+  folder?: string;
+  leftFolders?: readonly string[];
 }
 
 /** Names the thread and says what is missing. */
-function formatHistoryPointer(summary: HistoryTailSummary, { threadId, threadTitle, file }: HandoffThread): string {
+function formatHistoryPointer(
+  summary: HistoryTailSummary,
+  { threadId, threadTitle, file, folder = '', leftFolders = [] }: HandoffThread,
+): string {
   const { droppedCount, isNewestCut, isAnyResultCut, from = 0, to = 0 } = summary;
   return [
     `Continuation notice for thread ${threadId}${threadTitle ? ` ("${threadTitle}")` : ''}.`,
     HANDOFF_NOTICE,
+    leftFolders.length > 0 &&
+      `The work has moved and goes on in ${JSON.stringify(folder)}. Where the transcript names a path in ${leftFolders.map((path) => JSON.stringify(path)).join(' or ')}, use the same path in the new folder.`,
     droppedCount > 0 &&
       `${droppedCount} earlier message${droppedCount === 1 ? '' : 's'} (${handoffMoment(from)} to ${handoffMoment(to)}) are not included.`,
     isAnyResultCut && 'Long results of older actions are cut.',

@@ -18,6 +18,12 @@ export function directoryAt(thread: Placed, time: number): string {
   return thread.settings?.formerDirectories?.find(({ leftAt }) => time < leftAt)?.path ?? directoryOf(thread);
 }
 
+/** Other folders in which the thread has worked since a time. */
+export function directoriesLeftSince(thread: Placed, time: number): string[] {
+  const left = thread.settings?.formerDirectories?.filter(({ leftAt }) => time < leftAt) ?? [];
+  return [...new Set(left.map(({ path }) => path))].filter((path) => path && path !== directoryOf(thread));
+}
+
 /** Where the agent works, which may be on another machine. */
 export function directoryOf({ workingDirectory, settings }: Placed): string {
   return (isRemoteVantleId(settings?.vantleId) && settings?.vantlePath) || workingDirectory;

@@ -7,6 +7,7 @@ import {
 } from '../../../../lib/conversation/history-recap.ts';
 import { recapTokenBudget } from '../../../../lib/conversation/prompt-budget.ts';
 import { errorText } from '../../../../lib/error-text.ts';
+import { directoriesLeftSince, directoryOf } from '../../../../lib/workspace/former-directories.ts';
 import { isCoordinatorThread } from '../../../../lib/workspace/thread-roles.ts';
 import { type AgentMessage, LEFT_OUT } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
@@ -61,6 +62,8 @@ export async function buildHistoryRecap(
   const handoff = formatHistoryHandoff(told, {
     threadId,
     file,
+    folder: directoryOf(thread),
+    leftFolders: directoriesLeftSince(thread, told[0]?.createdAt ?? Infinity),
     ...(!isBack && { threadTitle: thread.title }),
     maxInputTokens: tail,
   });

@@ -98,6 +98,27 @@ test('a thread that is moved while its agent starts gets a session in its new fo
   expect(await bound).toBe(await resolveThreadPath(engine, TEST_PROJECT, 'thread'));
 });
 
+test('whoever goes on in another folder hears where the paths of before lie now', async () => {
+  const driver = Object.assign(new ScriptedDriver(), {
+    createSession: async (projectPath = '') => projectPath,
+    holdsSession: async (projectPath: string, sessionId: string) => sessionId === projectPath,
+  });
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  await running.createThread('thread');
+  const told = [];
+  for (const folder of ['first', 'second']) {
+    await engine.threadManager.updateThread(TEST_PROJECT, 'thread', { workingDirectory: folder });
+    await engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'pi' }, 'Build it.');
+    await expect.poll(() => engine.threadManager.findThread('thread')?.status).toBe('completed');
+    told.push(driver.prompts.at(-1)?.historyRecap);
+  }
+  expect(told).toEqual([
+    undefined,
+    expect.stringMatching(/goes on in ".*second"\. Where the transcript names a path in ".*first", use the same path/),
+  ]);
+});
+
 test('an agent that a thread came back to hears what it had missed, also if the app ended before it was asked', async () => {
   const agent = (id: string) => Object.assign(new ScriptedDriver({ id }), { holdsNativeHistory: async () => true });
   const [pi, codex] = [agent('pi'), agent('codex')] as const;
