@@ -156,8 +156,9 @@ export function NewScope({
       )}
       {origin === 'branch' && hasSubmodules && (
         <p className="why">
-          {start || 'The current branch'} has submodules, and those can’t go into a work tree yet. Start from a branch
-          without them, or work in the project’s folder.
+          {start || 'The current branch'} has submodules, so the app can’t make its work tree yet. Make one with{' '}
+          <code>git worktree add</code> and choose “A work tree that exists” before you fill its submodules, or work in
+          the project’s folder.
         </p>
       )}
       {origin === 'branch' && source?.headCommit === '' && (
