@@ -40,6 +40,13 @@ export interface CheckpointGitState {
   /** Absent in early records, and where no branch is checked out. */
   branch?: string;
   porcelainStatus: string;
+  /** The newest one. */
+  stash?: CheckpointStash;
+}
+
+export interface CheckpointStash {
+  commit: string;
+  message: string;
 }
 
 /** The files of a project at one moment. */

@@ -14,6 +14,7 @@ import type { RestoreProgress, Standing } from '../git/change-tracking-service.t
 import { CheckpointSafetyError } from '../git/checkpoint-errors.ts';
 import { isBinary } from '../git/file-capture.ts';
 import { stagedAsTheyStand, unstage } from '../git/staged-versions.ts';
+import { bringBackStash } from '../git/used-stashes.ts';
 import { getScopeRootPath } from '../base/config-root.ts';
 import { isInside } from '../base/contained-path.ts';
 import { mayStillRun } from '../base/process-exists.ts';
@@ -207,6 +208,8 @@ export async function restore(
     projectRoot,
     staged.filter((path) => restored.has(path)),
   ).catch(() => undefined);
+  const { stash } = record.before.git ?? {};
+  if (side === 'before' && stash) await bringBackStash(projectRoot, stash, restored).catch(() => undefined);
   await store.saveRestored(ended(), side, restored);
   await store.keepUserRestores(projectId, projectRoot);
 }

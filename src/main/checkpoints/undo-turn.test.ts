@@ -169,6 +169,23 @@ test('what is undone is not in the next commit, though it was staged', async () 
   expect(git('status', '--porcelain')).toBe('M  later.txt\nM  mine.txt\n');
 });
 
+test('a stash that came back in a turn is kept when its files are undone', async () => {
+  const repository = TestRepository.create(at(''));
+  repository.commit('Start', { 'a.txt': 'a', 'b.txt': 'b' });
+  const undone = async (files: Record<string, string>) => {
+    write({ 'a.txt': 'mine', 'new.txt': 'mine' });
+    repository.git('stash', 'push', '-qum', 'Half done');
+    const turn = await work('message', files);
+    repository.git('stash', 'drop', '-q');
+    await manager.undoTurn('p', 't', turn, 'before');
+    return repository.git('stash', 'list');
+  };
+  expect(await undone({ 'b.txt': 'B' })).toBe('');
+  expect(await undone({ 'new.txt': 'mine' })).toBe('stash@{0}: On main: Half done');
+  repository.git('stash', 'pop', '-q');
+  expect(['a.txt', 'new.txt'].map(read)).toEqual(['mine', 'mine']);
+});
+
 test('a conflict whose solution is undone is a conflict again', async () => {
   // The project is a folder of the repository.
   const repository = TestRepository.create(root);

@@ -11,6 +11,7 @@ import { readEntry, startOf } from './file-capture.ts';
 import { hasOddName, isRefusal, nameInText, placeOf } from './file-status.ts';
 import { gitFolderAround, submodulesIn } from './git-folder.ts';
 import { gitOutput } from './git-runner.ts';
+import { newestStash } from './used-stashes.ts';
 
 /** What a project holds, each by its path in it with `/`. */
 export interface ProjectListing {
@@ -208,12 +209,14 @@ export class ProjectRepositories {
     const commit = headed('# branch.oid ');
     const branch = headed('# branch.head ');
     const lines = items.flatMap(porcelainLine);
+    const stash = await newestStash(projectRoot);
     return {
       state: {
         repositoryRoot,
         head: commit === undefined || commit === '(initial)' ? null : commit,
         ...(branch !== undefined && branch !== '(detached)' && { branch }),
         porcelainStatus: lines.length > MAX_STATUS_LINES ? '' : lines.join(''),
+        ...(stash && { stash }),
       },
       ignored: items.filter((item) => item.startsWith(`! ${prefix}`)).map((item) => item.slice(2 + prefix.length)),
     };
