@@ -93,11 +93,13 @@ export function RunningLine({
     <Strip mark={waiting ? markOfCard(cards[0]) : thread.status === 'planning' ? 'plan' : 'run'}>
       {/* A note, or why an agent waits, is whole sentences, whose end may matter most. */}
       <span className={note || refusal ? 'now reason' : 'now cut'}>
-        {waiting
-          ? (note ?? <Waiting thread={thread} />)
-          : refusal
-            ? retrying(refusal, now)
-            : (note ?? status?.activity?.label ?? doing(turn, directoryOf(thread), silentMs))}
+        {waiting ? (
+          <Waiting thread={thread} note={note} />
+        ) : refusal ? (
+          retrying(refusal, now)
+        ) : (
+          (note ?? status?.activity?.label ?? doing(turn, directoryOf(thread), silentMs))
+        )}
       </span>
       {tasks && (
         <>
@@ -152,11 +154,12 @@ function StopButton({ thread, lasts = false }: { thread: Thread; lasts?: boolean
   );
 }
 
-function Waiting({ thread }: { thread: Thread }) {
+function Waiting({ thread, note }: { thread: Thread; note: string | undefined }) {
   const { waiting } = useWorkspace();
   const isAnswered = useSelected(waiting.answered, (threads) => threads.has(thread.id));
-  const asks = 'Waiting for your answer';
-  return isAnswered ? <Late before={asks}>Your answer is on its way</Late> : asks;
+  const asks = note ?? 'Waiting for your answer';
+  const comes = 'Your answer is on its way';
+  return isAnswered ? <Late before={asks}>{note ? `${comes}. ${note}` : comes}</Late> : asks;
 }
 
 function Late({ before, children }: { before: string; children: string }) {

@@ -2,6 +2,7 @@ import { EditorState } from '@codemirror/state';
 import { afterEach, expect, test, vi } from 'vitest';
 import { TextKeeper } from '../../../test/support/text-keeper.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
+import { CONNECTION_LOST } from '../../lib/vantles/lost-answer.ts';
 import { memoryDisk } from '../memory/memory-disk.ts';
 import { EditedFiles } from './edited-files.ts';
 import { openedDisk, treeDisk } from './file-disk.ts';
@@ -484,6 +485,24 @@ test('whoever saves before a machine out of reach has shown the file anew hears 
   answer.resolve(file);
   expect(await saved).toBe(true);
   expect(said()).toEqual([]);
+});
+
+test('what was saved while its machine was out of reach is saved once that is back, or the notice names it', async () => {
+  const file = { path: 'a.txt', content: 'one', revision: 'one', size: 3, modifiedAt: 0 };
+  const lost = new Error(CONNECTION_LOST);
+  const read = vi.fn(async () => file);
+  const write = vi.fn(async (_path: string, content: string) => ({ ...file, content, revision: content }));
+  const notices = new Notices();
+  const disk = { read, write, changedAt: async () => undefined, isFar: true };
+  const files = new EditedFiles(disk, notices, new UnsavedTexts(new TextKeeper().nextPage(), 'p'));
+  await files.show('a.txt');
+  write.mockRejectedValueOnce(lost);
+  read.mockRejectedValueOnce(lost);
+  expect(await files.save('a.txt', 'two')).toBe(false);
+  expect(notices.list.get().map(({ message }) => message)).toEqual([`a.txt is not saved. ${CONNECTION_LOST}`]);
+  write.mockRejectedValueOnce(lost);
+  expect(await files.save('a.txt', 'two')).toBe(true);
+  expect(notices.list.get()).toEqual([]);
 });
 
 test('words that are written while the disk tells that the file is gone stay', async () => {

@@ -1,7 +1,9 @@
 import type { EditorState, TransactionSpec } from '@codemirror/state';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
+import { errorText } from '../../lib/error-text.ts';
 import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { ProjectTextFile } from '../../lib/types/project-file.ts';
+import { isAnswerLost } from '../../lib/vantles/lost-answer.ts';
 import { type Notices, sentenceOf } from '../state/notices.ts';
 import { Patience } from '../state/patience.ts';
 import { Store } from '../state/store.ts';
@@ -254,7 +256,7 @@ export class EditedFiles {
       const began = (known.theirs && replaced) ?? known.saved;
       // What has joined the text while this save waited for another must not go with it.
       let sent = joins === this.#joins.get(path) ? text : (known.editor?.sliceDoc() ?? known.recovered ?? text);
-      const write = (from: ProjectTextFile): Promise<ProjectTextFile | undefined> =>
+      const write = (from: ProjectTextFile, isAgain = false): Promise<ProjectTextFile | undefined> =>
         this.#disk.write(path, sent, from.revision).catch(async (error: unknown) => {
           const now = await this.#read(path);
           if (now && now.revision !== from.revision) {
@@ -263,6 +265,10 @@ export class EditedFiles {
             sent = joined;
             return write(now);
           }
+          const reason = errorText(error);
+          const isLost = isAnswerLost(reason);
+          // Its machine is back, and has not heard of it.
+          if (now && isLost && !isAgain) return write(from, true);
           const movedTo = now === null && !replaced ? await this.#find(path, from) : undefined;
           if (movedTo !== undefined) {
             const { editor, recovered } = this.all.get().get(path) ?? {};
@@ -273,7 +279,7 @@ export class EditedFiles {
           // Out of reach, it would be asked for in vain again and again before anybody hears of it.
           const anew = now === null ? await this.#writeAnew(path, sent) : undefined;
           if (anew) this.#notices.add({ kind: 'info', message: wasGone(path) });
-          else this.#notices.fail(error, idOf(path));
+          else this.#notices.fail(isLost ? new Error(`${path} is not saved. ${reason}`) : error, idOf(path));
           return anew;
         });
       const written = await write(began);
