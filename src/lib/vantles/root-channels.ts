@@ -13,6 +13,8 @@ const FILE_CHANNELS = new Set([
   'projectFiles:bringBack',
   'projectFiles:resolveCitations',
   'projectFiles:citationsExist',
+  // Only its search of the text: language servers run where the app does.
+  'projectFiles:ide',
 ]);
 /** They are about the app's own vault and folders. */
 const APP_CHANNELS = new Set([

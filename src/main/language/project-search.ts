@@ -22,7 +22,7 @@ export async function grep(
   root: string,
   { query = '', caseSensitive }: Pick<IdeRequest, 'query' | 'caseSensitive'>,
   env: NodeJS.ProcessEnv,
-  signal: AbortSignal,
+  signal?: AbortSignal,
 ): Promise<IdeAnswer> {
   if (query.trim() === '') return { locations: [] };
   const pattern = withAnyQuotationMarks(query);
@@ -44,7 +44,7 @@ export async function grep(
     env,
     timeoutMs: TIMEOUT_MS,
     maxBytes: 4 * MAX_BYTES,
-    signal,
+    ...(signal && { signal }),
   });
   if (end === 'failed') throw new Error('Project grep requires ripgrep (rg) on PATH.');
   const hits = stdout

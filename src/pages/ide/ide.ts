@@ -11,8 +11,9 @@ import type {
   IdeRequest,
   IdeServerState,
 } from '../../lib/types/ide.ts';
+import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import type { WorkFolder } from '../files/work-folder.ts';
-import { reach, type FilePlace } from '../state/file-place.ts';
+import { ONLY_HERE, reach, type FilePlace } from '../state/file-place.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
@@ -119,6 +120,8 @@ export class Ide {
   }
 
   ask(place: FilePlace, request: Asking): Promise<IdeAnswer> {
+    if (request.action !== 'grep' && parseRemoteScopeKey(place.scopeBucketId))
+      return Promise.reject(new Error(ONLY_HERE));
     const { api, projectId, rest } = reach(this.#workspace.api, place);
     return api.invoke('projectFiles:ide', projectId, { owner: this.#owner, ...request }, ...rest);
   }

@@ -14,6 +14,9 @@ export interface FilePlace {
   threadId?: string;
 }
 
+/** What a project elsewhere does without. */
+export const ONLY_HERE = 'This works only with files on this computer.';
+
 /** Who answers for the files and the git of a place, and the arguments by which it knows them. */
 export interface Reach {
   api: PageApi;
@@ -26,7 +29,7 @@ export function reach(api: PageApi, { projectId, scopeBucketId, threadId }: File
   const remote = parseRemoteScopeKey(scopeBucketId);
   if (!remote) return { api, projectId, rest: [scopeBucketId, threadId] };
   const invoke = (channel: string, ...args: unknown[]): Promise<unknown> => {
-    if (!isRootChannel(channel)) return Promise.reject(new Error('This works only with files on this computer.'));
+    if (!isRootChannel(channel)) return Promise.reject(new Error(ONLY_HERE));
     // A copy names both of its ends.
     const own = channel === 'projectFiles:paste' ? args : args.slice(1);
     return api.invoke('vantle:rootOperation', projectId, remote.threadId, channel, own, remote.vantleId);

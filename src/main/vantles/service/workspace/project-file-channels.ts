@@ -1,12 +1,15 @@
 import { realpath, stat } from 'node:fs/promises';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../../lib/types/scope.ts';
 import { assertEnum, requireString, validateBoundedString, validateStringList } from '../../../../lib/validation.ts';
+import { VANTLE_UNSUPPORTED_WORKSPACE_OPERATION } from '../../../../lib/vantles/service-refusals.ts';
 import { isInside } from '../../../base/contained-path.ts';
 import { readProjectEntries } from '../../../editor/project-file-listing.ts';
 import { searchEntries } from '../../../editor/project-file-search.ts';
 import { resolveCitationPath } from '../../../editor/project-files/citation-paths.ts';
 import { type DirectoryToList, listDirectory } from '../../../editor/project-files/directory-listing.ts';
 import { ProjectFilesService } from '../../../editor/project-files-service.ts';
+import { validateIdeRequest } from '../../../ipc/validation/ide-request.ts';
+import { grep } from '../../../language/project-search.ts';
 import type { BackgroundIo } from '../../../system/background-io.ts';
 import type { MachineTrash } from './machine-trash.ts';
 
@@ -76,6 +79,11 @@ export function projectFileChannels(root: string, projectId: string, trash: Mach
       );
     },
     'projectFiles:citationsExist': (paths) => citationPaths(root, paths),
+    'projectFiles:ide': (value) => {
+      const request = validateIdeRequest(value);
+      if (request.action !== 'grep') throw new Error(VANTLE_UNSUPPORTED_WORKSPACE_OPERATION);
+      return grep(root, request, process.env);
+    },
   };
 }
 
