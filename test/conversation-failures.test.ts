@@ -86,10 +86,10 @@ test('a turn that will be tried again says which try that is, and its user may c
   model.script({ text: 'I look at them.', run: 'true' }, refusal, refusal, refusal);
   await say(page, 'Add up the sums');
   await page.getByText('Try 2 of 8').waitFor();
-  await page.getByText(/Goes on by itself/).waitFor();
+  await page.getByText(/Tries again by itself/).waitFor();
   await app.screenshot('second-try');
   await page.getByRole('button', { name: 'Keep it paused' }).click();
-  await page.getByText(/Goes on by itself/).waitFor({ state: 'detached' });
+  await page.getByText(/Tries again by itself/).waitFor({ state: 'detached' });
   model.script({ text: 'The sums are right.' });
   await page.getByRole('button', { name: 'Try again' }).click();
   await conversation.getByText('The sums are right.').waitFor();

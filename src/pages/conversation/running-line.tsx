@@ -276,7 +276,12 @@ function Standstill({
         <Failure
           text={reason}
           raw={reason === issue?.message ? issue.rawError : undefined}
-          then={paused && again > now ? ` Goes on by itself ${inWords(again, now)}.` : ''}
+          // Only a limit that says when it ends is over by then.
+          then={
+            paused && again > now
+              ? ` ${thread.lostTurns ? 'Tries again' : 'Goes on'} by itself ${inWords(again, now)}.`
+              : ''
+          }
         />
       </span>
       {end && end.times > 1 && reason === end.text && (
