@@ -6,7 +6,9 @@ import { Conversation } from './conversation.ts';
 import { Store } from './store.ts';
 import type { Threads } from './threads.ts';
 
-beforeEach(() => void vi.stubGlobal('cancelAnimationFrame', () => {}));
+beforeEach(() => {
+  for (const name of ['requestAnimationFrame', 'cancelAnimationFrame']) vi.stubGlobal(name, () => {});
+});
 afterEach(() => vi.unstubAllGlobals());
 
 const message = (id: string, role: AgentMessage['role'], createdAt: number): AgentMessage => ({
@@ -119,7 +121,7 @@ test('a pawn that ends long after it began is told of in its own place', async (
   close();
 });
 
-test('only a word from the agent ends its silence', () => {
+test('only words of the agent and of this turn count as its writing', () => {
   const thread = { id: 't', projectId: 'p', sessionId: 's', status: 'executing' } as Thread;
   const all = new Store(new Map([[thread.id, thread]]));
   let hear = (_event: unknown): void => {};
@@ -137,5 +139,15 @@ test('only a word from the agent ends its silence', () => {
   expect(conversation.heardAt).toBe(0);
   hear({ type: 'session.status', sessionId: 's', status: { state: 'working' } });
   expect(conversation.heardAt).toBeGreaterThan(0);
+
+  vi.useFakeTimers({ toFake: ['Date'] });
+  for (const delta of ['Your family ', 'tree is ready.']) {
+    vi.advanceTimersByTime(1_000);
+    hear({ type: 'message.part.delta', sessionId: 's', messageId: 'm', partId: 'p', delta });
+  }
+  expect(conversation.rateAt(Date.now())).toBeGreaterThan(0);
+  for (const status of ['completed', 'executing'] as const) all.set(new Map([[thread.id, { ...thread, status }]]));
+  expect(conversation.rateAt(Date.now())).toBeUndefined();
+  vi.useRealTimers();
   close();
 });

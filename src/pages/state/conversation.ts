@@ -333,6 +333,7 @@ export class Conversation {
     if (busy === this.#wasBusy && thread?.sessionId === this.#session) return;
     this.#wasBusy = busy;
     this.#session = thread?.sessionId;
+    this.#writing = '';
     for (const event of this.#unclaimed.splice(0)) if (this.#isOurs(event)) this.#follow(event);
     if (busy && thread)
       void this.#readStream(thread).then((takeStream) => {
