@@ -1,5 +1,5 @@
 import { ChevronRight } from 'lucide-react';
-import { memo, useMemo, useState } from 'react';
+import { createContext, memo, useContext, useMemo, useState } from 'react';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import { totalOf, type Changes } from './changes.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -17,6 +17,15 @@ const MOST_FILES = 50;
 function foldersInWords({ changes, notKept = [] }: TurnCheckpointSummary): string {
   const folders = [...new Set([...changes, ...notKept].map(({ path }) => folderOf(path) || 'the top folder'))];
   return `in ${folders.slice(0, MOST_FOLDERS).join(', ')}${folders.length > MOST_FOLDERS ? ' and more' : ''}`;
+}
+
+/** By the message in front of which they stand. */
+export const ChangedBefore = createContext<ReadonlyMap<string, TurnCheckpointSummary>>(new Map());
+
+/** What the agent had changed before it went on below the same question. */
+export function ChangesBefore({ changes, messageId }: { changes: Changes; messageId: string }) {
+  const turn = useContext(ChangedBefore).get(messageId);
+  return turn && <TurnChanges changes={changes} turn={turn} />;
 }
 
 /** What a turn changed, in one line below its answer. Its files open in place, a file opens in the dock. */

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import { brokeOff } from '../../lib/workspace/thread-needs.ts';
+import { newestBeginning } from '../changes/changes-of-turns.ts';
 import type { Changes } from '../changes/changes.ts';
 import type { WaitingCard } from '../state/cards.ts';
 import type { AnswerForm } from '../feature.ts';
@@ -26,11 +27,10 @@ export function SpokenLine({
   turn: Turn | undefined;
   said: AnswerForm['said'];
 }) {
-  const messageId = turn?.ask?.message.id;
-  const files = useSelected(
-    changes.turns,
-    (turns) => turns?.find(({ sourceMessageId }) => sourceMessageId === messageId)?.changes.length ?? 0,
-  );
+  const files = useSelected(changes.turns, (turns) => {
+    const messageId = turn && newestBeginning(turn, changes.prompts.get());
+    return turns?.find(({ sourceMessageId }) => sourceMessageId === messageId)?.changes.length ?? 0;
+  });
   const { threads, notices } = useWorkspace();
   const words = wordsFor(threads.withTurn(thread), files, turn, said);
   // The message below has the keyboard in every thread.

@@ -10,6 +10,7 @@ import { Card } from '../cards/card.tsx';
 import { useRailOver } from '../cards/use-rail-over.ts';
 import type { WaitingCard } from '../state/cards.ts';
 import type { Conversation } from '../state/conversation.ts';
+import { ChangedBefore } from '../changes/turn-changes.tsx';
 import type { Changes } from '../changes/changes.ts';
 import { useStore } from '../state/store.ts';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -88,7 +89,7 @@ export function TurnList({
   }, [changes, shownFrom]);
   const changed = useStore(changes.turns);
   const prompts = useStore(changes.prompts);
-  const changedBy = useMemo(() => changesByTurn(turns, changed ?? [], prompts), [turns, changed, prompts]);
+  const { below, before } = useMemo(() => changesByTurn(turns, changed ?? [], prompts), [turns, changed, prompts]);
   const elsewhere = useMemo(
     () =>
       new Set([
@@ -117,7 +118,7 @@ export function TurnList({
     [cards, thread, isOnRail],
   );
   return (
-    <>
+    <ChangedBefore value={before}>
       <div ref={scroller} className="scroll" {...handlers} role="region" aria-label="Conversation" tabIndex={0}>
         <Virtualizer
           ref={list}
@@ -140,7 +141,7 @@ export function TurnList({
               first={index === 0}
               folder={directoryAt(thread, turn.ask?.message.createdAt ?? turn.items[0]?.time ?? Infinity)}
               changes={changes}
-              changed={ends ? changedBy.get(turn.id) : undefined}
+              changed={ends ? below.get(turn.id) : undefined}
               elsewhere={ends && changed !== null && workedElsewhere(thread, turn, prompts)}
               running={isAtWork(thread) && !hasNewer && turn === current}
               shownElsewhere={turn === current ? elsewhere : undefined}
@@ -161,7 +162,7 @@ export function TurnList({
           <IconButton label="Go to the end" icon={ArrowDown} onClick={() => void conversation.goToEnd()} />
         </div>
       )}
-    </>
+    </ChangedBefore>
   );
 }
 

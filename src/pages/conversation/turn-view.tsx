@@ -6,7 +6,7 @@ import { CONNECTION_LOST, CONNECTION_WAIT } from '../../lib/connection-failure.t
 import { withoutApiAccess } from '../../lib/assignment/api-access.ts';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import { ChangesElsewhere } from '../changes/changes-elsewhere.tsx';
-import { TurnChanges } from '../changes/turn-changes.tsx';
+import { ChangesBefore, TurnChanges } from '../changes/turn-changes.tsx';
 import type { Changes } from '../changes/changes.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
@@ -104,6 +104,9 @@ export const StretchView = memo(function StretchView({
             <p key="left-off" className="left-off">
               You left here {inWords(leftAt, now)}
             </p>
+          ),
+          changes && item.kind === 'did' && (
+            <ChangesBefore key="changes" changes={changes} messageId={item.messageId} />
           ),
           <ShownWith key={item.id} value={item}>
             <Item

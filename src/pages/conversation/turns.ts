@@ -36,7 +36,7 @@ export type TurnItem = { id: string; time: number; until?: number | undefined } 
   | { kind: 'file'; part: FilePart }
   | { kind: 'compacted'; summary: string; state: 'begun' | 'done' | 'failed' }
   /** What the person did on a card. */
-  | { kind: 'did'; presentation: UserPresentation }
+  | { kind: 'did'; messageId: string; presentation: UserPresentation }
   /** The last of so many that say the same. */
   | { kind: 'error'; text: string; times: number }
 );
@@ -338,7 +338,7 @@ function itemOf(part: AgentPart, createdAt: number, until: number | undefined): 
     case 'file':
       return [{ ...base, kind: 'file', part }];
     case 'user-presentation':
-      return [{ ...base, kind: 'did', presentation: part.presentation }];
+      return [{ ...base, kind: 'did', messageId: part.messageID, presentation: part.presentation }];
     default:
       return [];
   }

@@ -118,7 +118,7 @@ export function MergeScope({
           {looked.failure}
         </p>
       )}
-      {found && !hasNothingToDo && (
+      {found && found.newCommits > 0 && (
         <p className="why">
           The commits of {found.sourceBranch} go into {found.targetBranch}.
         </p>

@@ -8,7 +8,7 @@ import { firstLine, Output, StepRow } from './step-row.tsx';
 
 /** Turns that the app began by itself, where the work led there. */
 const GOES_ON =
-  /^(?:Rework after |Auditor requested |Resume Assignment coordination$|Start (?:Achievement|brainstorm)$|Review Brainstorm$)/;
+  /^(?:Rework after |Auditor requested |Pawn (?:finished|failed|stopped) · |Resume Assignment coordination$|Start (?:Achievement|brainstorm)$|Review Brainstorm$)/;
 
 /** Conversations that an assistant opens, before the person has said anything. */
 const OPENINGS = [ASSISTANT_SETUP_TITLE, ORVO_FIRST_RUN_ACTION];
@@ -32,16 +32,16 @@ export const DidRow = memo(function DidRow({ did: { action, body = '', isUnatten
     : action.startsWith('Alternative for ')
       ? firstLine(body)
       : answers.join(', ');
-  // Another conversation handed this one its work.
-  const [, sender] = /^Task (from .+)/s.exec(action) ?? [];
+  // Another conversation handed this one its work, or what changes in it.
+  const [, handed, sender] = /^(Task|Update) (from .+)/s.exec(action) ?? [];
   return (
     <StepRow
       mark={isUnattended ? 'stop' : 'done'}
       verb={
         isUnattended
           ? 'Unanswered'
-          : sender
-            ? 'Task'
+          : handed
+            ? handed
             : GOES_ON.test(action)
               ? 'Next'
               : OPENINGS.includes(action)
