@@ -221,7 +221,7 @@ function ScopeThreads({ project, bucket }: { project: Project; bucket: ScopeBuck
     void scopes.change(project.id, () =>
       api.invoke('scope:updateCollapse', project.id, bucket.id, { collapsedSlices: restFolded ? [] : ['done'] }),
     );
-  if (!own.length) return <p className="none">No threads</p>;
+  if (!own.length) return <p className="none">No threads of your own</p>;
   return SLICES.map((slice) => {
     const held = own.filter((thread) => sliceOf(threads.shown(thread)) === slice.id);
     const folded = slice.id === 'done' && restFolded;
