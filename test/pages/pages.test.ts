@@ -522,6 +522,11 @@ describe('messages', () => {
     await page.getByRole('main').getByRole('button', { name: 'Stop' }).click();
 
     const actions = page.getByRole('button', { name: 'More for this message' });
+    await actions.first().click();
+    await page.getByRole('menuitem', { name: 'Write it anew' }).click();
+    // None of them for this message, but the later turns go with it.
+    await page.getByText('files that were changed since stay as they are.').waitFor();
+    await page.getByRole('button', { name: 'Cancel' }).click();
     await message(page).fill('And then the linter');
     await actions.nth(1).click();
     await page.getByRole('menuitem', { name: 'Write it anew' }).click();

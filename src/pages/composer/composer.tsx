@@ -229,9 +229,7 @@ function AboutDraft({ thread, draft }: { thread: Thread; draft: Draft }) {
           </button>
         </p>
       )}
-      {draft.replaces && open?.threadId === thread.id && (
-        <KeptChanges changes={open.changes} messageId={draft.replaces} />
-      )}
+      {draft.replaces && open?.threadId === thread.id && <KeptChanges open={open} messageId={draft.replaces} />}
       {isForLaterModel(thread) && !draft.replaces && (
         <p className="fact replaces">
           <span className="cut">This turn keeps its model. The one you chose begins with the next.</span>
