@@ -1174,6 +1174,9 @@ it("asks before the user's only copies are lost that a command has moved into th
       'mv ~/photos/2026 .tdl/tmp/',
       'mv ~/photos/2026 dist/',
       "find ~/photos -name '*.jpg' | xargs jpegoptim --max=80",
+      "ls ~/photos/*/*.jpg | parallel 'convert {} -resize 50% {}'",
+      'fd -e jpg . ~/photos -x mv {} ~/all/',
+      'find ~ -type f -exec chmod 644 {} +',
       'exiftool -all= -overwrite_original -r ~/photos',
       `${photos}  shutil.move(str(p), all / p.name)\nE`,
       `${photos}  Image.open(p).resize((9, 9)).save(p)\nE`,
@@ -1184,6 +1187,7 @@ it("asks before the user's only copies are lost that a command has moved into th
   expect(
     [
       'rm -rf new',
+      "find ~ -name '*.sh' -exec chmod +x {} +",
       'mv src/a.ts new/ && sed -i s/a/b/ new/a.ts',
       `${photos.replace("'photos'", "'photos' / '2026'")}  p.rename(all / p.name)\nE`,
       'mv ~/photos/2026/*.jpg new/',

@@ -33,11 +33,11 @@ const SHOWS_LINES = /^(?:cat|head|tail|less|more|tee|sort)$/;
 
 /** Whatever was found, one by one or all at once. */
 const CHANGES_FOUND = new RegExp(
-  String.raw`(?:\s-(?:exec|ok)(?:dir)?|\bxargs|\bparallel|\bread)\s[^|]*(?:\b(?:(?:sed|perl|ruby)\s[^|]*-\w*i|exiftool\s[^|]*-overwrite_original|${FILLING_PROGRAMS}|mv|sqlite3)\b|>\s*["']?(?:\$\{?\w+\}?|\{\})["']?(?=[\s;&|)'"]|$))`,
+  String.raw`(?:\s-(?:-?exec(?:dir|-batch)?|ok(?:dir)?|[xX])|\bxargs|\bparallel|\bread)\s[^|]*(?:\b(?:(?:sed|perl|ruby)\s[^|]*-\w*i|exiftool\s[^|]*-overwrite_original|chmod\s+(?![ugoa]*\+)\S+|chown|chgrp|${FILLING_PROGRAMS}|mv|sqlite3)\b|>\s*["']?(?:\$\{?\w+\}?|\{\})["']?(?=[\s;&|)'"]|$))`,
 );
 /** They write over the file that they name last. */
 const COPIES_TO_FOUND =
-  /\b(?:cp|ln|convert|magick|ffmpeg)\s[^|]*\s\{\}\s*(?:\\?;|\+|\||$)|\bxargs\s(?![^|]*(?:\s-t|\{))[^|]*\b(?:cp|ln)\b/;
+  /\b(?:cp|ln|convert|magick|ffmpeg)\s[^|]*\s\{\}["']?\s*(?:\\?;|\+|\||$)|\bxargs\s(?![^|]*(?:\s-t|\{))[^|]*\b(?:cp|ln)\b/;
 const FINDS = /^(?:find|fd|[ef]?grep|rg|ag|ls)$/;
 const TEMPORARY = /^\/(?:var\/)?tmp(?:\/|$)|^\/dev\/shm(?:\/|$)/;
 
@@ -199,7 +199,7 @@ function changedFolder(step: Step, reader: FileReader): string | undefined {
       (givesRights(path, mayBeUsers(path, reader)) ||
         reader.isOutside(path) ||
         (!reader.isProject(path) && reader.isLost(path))) &&
-      reader.files.list(path).length > 0,
+      (reader.files.list(path).length > 0 || isFilled(path, reader)),
   );
 }
 
