@@ -8,6 +8,8 @@ import { LANGUAGE, SHELL } from './command-patterns.ts';
 /** Signs and words of the shell, and variables. */
 const BEFORE_COMMAND = /^(?:then|do|else|if|while|until|!|\{|\(|[\w-]+\(\)|[\w*|"'-]+\)|\w+=.*)$/s;
 const RUNS_FILE = new RegExp(`^(?:${SHELL}|${LANGUAGE}|source|\\.)$`, 'i');
+/** When a line of a timetable runs. */
+const TIMES = /^\s*(?:@\w+|(?:[\w*/,-]+\s+){5})/gm;
 const SUBSTITUTED = /(?<!\\)\$\(([^()]{1,1000})(?:\)|$)|(?<!\\)`([^`]{1,1000})`/g;
 /** As `wipe() {` and `function wipe`. */
 const FUNCTION = /^(?:function\s+([\w-]+)|([\w-]+)\s*\(\s*\))[\s()]*/;
@@ -46,8 +48,10 @@ export function givenText(step: ShellSegment): string | undefined {
   return step.input ?? (/^(?:echo|printf)$/.test(program) ? printedText(words.join(' ')) : undefined);
 }
 
-/** The text that a step hands to a shell or another language, in a here document or through a pipe. */
+/** The text that a step hands to a shell, a timetable or another language, in a here document or through a pipe. */
 export function handedText(step: ShellSegment, next: ShellSegment | undefined): string | undefined {
+  if ([step, next].some((each) => each && commandWordsOf(each).join(' ') === 'crontab -'))
+    return givenText(step)?.replace(TIMES, '');
   const runs = (each: ShellSegment): boolean => RUNS_FILE.test(basename(commandWordsOf(each)[0] ?? ''));
   return runs(step) || (next?.joint === '|' && runs(next)) ? givenText(step) : undefined;
 }

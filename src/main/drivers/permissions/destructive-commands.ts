@@ -56,9 +56,10 @@ export function isDestructiveCommand(written: string): boolean {
   if ((NAMES_LANGUAGE.test(text) && (REMOVING_CALL.test(text) || REMOVING_REQUEST.test(text))) || losesData(text, run))
     return true;
   // Behind a wrapper, too, quotes may hide a name.
-  const unquoted = /["'\\]/.test(text)
-    ? run.map(({ tokens }) => tokens.map((token) => token.replace(/[^\w./=-]/g, '_')).join(' ')).join('\n')
-    : '';
+  const unquoted = run
+    .filter((step) => /["'\\]/.test(step.text))
+    .map(({ tokens }) => tokens.map((token) => token.replace(/[^\w./=-]/g, '_')).join(' '))
+    .join('\n');
   // As programs give the words of a command.
   const listed = NAMES_LANGUAGE.test(text) ? text.replace(/["']\s*,\s*\[?\s*["']/g, ' ') : '';
   return DESTRUCTIVE_PATTERNS.some((pattern) => pattern.test(text) || pattern.test(unquoted) || pattern.test(listed));
