@@ -218,6 +218,8 @@ function Standstill({
     end?.text ??
     (told ? undefined : (refusal ?? thread.lastError)) ??
     (paused ? 'The turn is paused.' : broken ? 'The turn broke off.' : 'The turn failed.');
+  /** Of all that a turn waits for, only a limit may say when it ends. */
+  const endsByThen = issue && isUsageResetWaitIssue(issue) && !thread.lostTurns;
   const { harnessId, accountId, vantleId, providerId } = thread.settings ?? {};
   const kind = issue?.kind ?? classifyProviderIssue(told ?? reason);
   const isSignedOut = kind === 'authentication';
@@ -276,11 +278,8 @@ function Standstill({
         <Failure
           text={reason}
           raw={reason === issue?.message ? issue.rawError : undefined}
-          // Only a limit that says when it ends is over by then.
           then={
-            paused && again > now
-              ? ` ${thread.lostTurns ? 'Tries again' : 'Goes on'} by itself ${inWords(again, now)}.`
-              : ''
+            paused && again > now ? ` ${endsByThen ? 'Goes on' : 'Tries again'} by itself ${inWords(again, now)}.` : ''
           }
         />
       </span>
