@@ -17,6 +17,8 @@ const BEFORE_MATCH = 24;
 /** As names stand in a list of files. */
 const { compare } = new Intl.Collator(undefined, { numeric: true });
 
+export const NO_RIPGREP = 'Project grep requires ripgrep (rg) on PATH.';
+
 /** Finds a text in the files of a project. */
 export async function grep(
   root: string,
@@ -46,7 +48,7 @@ export async function grep(
     maxBytes: 4 * MAX_BYTES,
     ...(signal && { signal }),
   });
-  if (end === 'failed') throw new Error('Project grep requires ripgrep (rg) on PATH.');
+  if (end === 'failed') throw new Error(NO_RIPGREP);
   const hits = stdout
     .toString()
     .split('\n')

@@ -1,4 +1,5 @@
 import { realpath, stat } from 'node:fs/promises';
+import { errorText } from '../../../../lib/error-text.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../../lib/types/scope.ts';
 import { assertEnum, requireString, validateBoundedString, validateStringList } from '../../../../lib/validation.ts';
 import { VANTLE_UNSUPPORTED_WORKSPACE_OPERATION } from '../../../../lib/vantles/service-refusals.ts';
@@ -9,7 +10,7 @@ import { resolveCitationPath } from '../../../editor/project-files/citation-path
 import { type DirectoryToList, listDirectory } from '../../../editor/project-files/directory-listing.ts';
 import { ProjectFilesService } from '../../../editor/project-files-service.ts';
 import { validateIdeRequest } from '../../../ipc/validation/ide-request.ts';
-import { grep } from '../../../language/project-search.ts';
+import { grep, NO_RIPGREP } from '../../../language/project-search.ts';
 import type { BackgroundIo } from '../../../system/background-io.ts';
 import type { MachineTrash } from './machine-trash.ts';
 
@@ -20,6 +21,7 @@ const SCOPE = DEFAULT_SCOPE_BUCKET_ID;
 const REVISION = /^[0-9a-f]{64}$/;
 const MAX_CITATIONS = 256;
 const MAX_PATH_LENGTH = 4_096;
+const NO_RIPGREP_THERE = 'This needs ripgrep (rg), which is not installed on the Vantle.';
 
 /** The file tree of a checkout, and the editor in it. */
 export function projectFileChannels(root: string, projectId: string, trash: MachineTrash): Record<string, RootChannel> {
@@ -82,7 +84,10 @@ export function projectFileChannels(root: string, projectId: string, trash: Mach
     'projectFiles:ide': (value) => {
       const request = validateIdeRequest(value);
       if (request.action !== 'grep') throw new Error(VANTLE_UNSUPPORTED_WORKSPACE_OPERATION);
-      return grep(root, request, process.env);
+      return grep(root, request, process.env).catch((error: unknown) => {
+        // The user's own computer may have it.
+        throw errorText(error) === NO_RIPGREP ? new Error(NO_RIPGREP_THERE, { cause: error }) : error;
+      });
     },
   };
 }
