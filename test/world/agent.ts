@@ -68,7 +68,7 @@ export type Errand = keyof typeof ERRANDS;
 const FILES = /\bword-\d+-\w+\.txt/g;
 const ANSWERS = /\b(Answer to|Which one for) word-\d+/g;
 /** It also tells whoever reviews a task, or takes it over, what the person has said to its worker, or was said for them. */
-const TO_WORKERS = /^(?:The user has told workers|Workers asked for) this[^]*^- On “.*(\n.+|\n\nDo .+)*/gm;
+const TO_WORKERS = /^(?:The user has told workers|Workers asked for) this[^]*^- On “.*(\n.+|\n\n(?:Do|And) .+)*/gm;
 const HOW = new RegExp(` as (0\\.\\d+|${Object.keys(ERRANDS).join('|')})\\b`, 'g');
 
 const LIMIT = 'Usage limit reached, resets in 1 hour';
