@@ -41,7 +41,7 @@ export function withoutOwnRemovals(command: string, isThere: (path: string) => b
       isThere(path) || (!isAbsolutePath(path) && isThere(`${folder}/${path}`));
     return start + withoutOwnRemovals(command.slice(start.length), isInEither);
   }
-  if (!/mktemp|>/.test(command) || MAY_HOLD_MORE.test(command)) return command;
+  if (!/mktemp|>|\bcp\b|\bsed\b/.test(command) || MAY_HOLD_MORE.test(command)) return command;
   const made = Array.from(command.matchAll(MADE), ([, name = '']) => name)
     .filter((name) => {
       const settings = new RegExp(String.raw`(?<![$\w/.-]|\$\{)${name}(?![\w/.-])|\$\{${name}(?!\})`, 'g');
@@ -51,14 +51,33 @@ export function withoutOwnRemovals(command: string, isThere: (path: string) => b
   const written = Array.from(command.matchAll(WRITTEN), ([, path = '']) => path)
     .filter((path) => !isThere(path) && (path.startsWith('/') || removesHere(command)))
     .map((path) => path.replaceAll('.', String.raw`\.`));
-  const own = [...new Set([...made, ...written])].join('|');
-  if (own === '') return command;
+  const copied = removesHere(command) ? copiesIn(command).filter((path) => !isThere(path)) : [];
+  // Where the agent's shell stands in another folder, a copy may have gone into one that lay there.
+  return withoutRemovalsOf(
+    withoutRemovalsOf(command, [...made, ...written], 'rfv'),
+    copied.map((path) => path.replaceAll('.', String.raw`\.`)),
+    'fv',
+  );
+}
+
+function withoutRemovalsOf(command: string, names: readonly string[], options: string): string {
+  if (names.length === 0) return command;
+  const own = [...new Set(names)].join('|');
   const removal = new RegExp(
-    String.raw`(?<=(?:^|[;&|({\n'"]|\b(?:then|do|else)\s)\s{0,9})rm(?:\s{1,9}-[rfv]{1,3}){0,3}(?:\s{1,9}(["']?)(?:${own})\1)(?=["'](?:\s|$)|\s{0,9}(?:$|[;&|)\n]))`,
+    String.raw`(?<=(?:^|[;&|({\n'"]|\b(?:then|do|else)\s)\s{0,9})rm(?:\s{1,9}-[${options}]{1,3}){0,3}(?:\s{1,9}(["']?)(?:${own})\1)(?=["'](?:\s|$)|\s{0,9}(?:$|[;&|)\n]))`,
     'g',
   );
   return command.replace(removal, 'true');
 }
+
+/** What `cp a.txt b.txt` makes, and what `sed -i.bak` keeps of the old text. */
+const copiesIn = (command: string): string[] =>
+  (shellSegments(command, { posix: true }) ?? []).flatMap(({ tokens: [program, ...words] }) => {
+    const [ending] = program === 'sed' ? words.flatMap((word) => /^-\w*i(\.\w{1,9})$/.exec(word)?.[1] ?? []) : [];
+    const isCopy = program === 'cp' && words.length === 2;
+    const path = isCopy || ending !== undefined ? `${words.at(-1)}${ending ?? ''}` : '';
+    return /^\w[\w./-]{0,200}$/.test(path) ? path : [];
+  });
 
 /** All that it removes, it removes in its first folder: nothing in another one, and nothing on another machine. */
 function removesHere(command: string): boolean {
