@@ -621,6 +621,12 @@ function insertThreads(...ids: string[]): void {
     );
 }
 
+test('a turn without its name has its changes all the same', async () => {
+  const { id } = await turn(() => write({ 'a.txt': 'a' }));
+  await manager.forgetNames('t', ['Do it']);
+  expect(await manager.listSummaries('p', 't')).toMatchObject([{ id, label: '', changes: [{ path: 'a.txt' }] }]);
+});
+
 test('an agent hears of a turn that stays undone while another one of the same file comes again', async () => {
   insertThreads('t');
   const first = await turn(() => write({ 'a.txt': 'first' }));

@@ -235,6 +235,14 @@ export class CheckpointManager implements TurnCheckpoints {
     );
   }
 
+  forgetNames(threadId: string, names: readonly string[]): Promise<void> {
+    return this.#store.writeRow(
+      `UPDATE turn_checkpoints SET data = json_set(data, '$.label', '')
+       WHERE thread_id = ? AND data ->> 'label' IN (SELECT value FROM json_each(?))`,
+      [threadId, JSON.stringify(names)],
+    );
+  }
+
   // Reads of the chat engine
 
   /** With the files of the given paths as the turn found them, or with every file of the project. */

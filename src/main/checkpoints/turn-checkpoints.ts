@@ -143,6 +143,8 @@ export interface TurnCheckpoints {
    * which has none of those messages.
    */
   tellUndoneAgain(projectId: string, threadId: string, copy?: ThreadCopy): Promise<void>;
+  /** Turns of the thread that have one of these names go without. */
+  forgetNames(threadId: string, names: readonly string[]): Promise<void>;
   list(projectId: string, threadId: string): Promise<TurnCheckpoint[]>;
   activeTurnOwnerPid(projectId: string, threadId: string): Promise<number | null>;
   /** Those that work in a folder, whichever project they belong to, or anywhere in the project. */

@@ -74,7 +74,11 @@ export class Changes {
       const thread = this.#thread();
       if (!isEngineEvent(event) || !thread) return;
       // An undo of this window answers with the turns as they are then.
-      if (event.type === 'checkpoint.updated' && event.threadId === thread.id && !this.#isMoving) void this.read();
+      if (event.type === 'checkpoint.updated' && event.threadId === thread.id && !this.#isMoving) {
+        // Any of them may be another now, not only the newest.
+        if (event.checkpointId === '') [this.#ended, this.#hasOlder] = [[], undefined];
+        void this.read();
+      }
       const isDone =
         event.type === 'message.part.updated' &&
         event.sessionId === thread.sessionId &&

@@ -239,6 +239,7 @@ export class MemoryCheckpoints implements TurnCheckpoints {
 
   async undoNews(): Promise<undefined> {}
   async tellUndoneAgain(): Promise<void> {}
+  async forgetNames(): Promise<void> {}
   async transcriptWriteEvidence(): ReturnType<TurnCheckpoints['transcriptWriteEvidence']> {
     return new Map();
   }

@@ -15,7 +15,7 @@ import { shortenConversationFile } from '../prompts/conversation-file.ts';
 import { tellsOfUndone } from '../prompts/work-prompts.ts';
 import { isDue } from '../turns/foreign-turns.ts';
 import { writtenAt } from '../turns/stops.ts';
-import type { PromptOptions } from '../turns/turn-preparation.ts';
+import { type PromptOptions, turnNameOf } from '../turns/turn-preparation.ts';
 import { storeOnceThereIsRoom } from '../turns/unsaved-answers.ts';
 import { deleteParkedSessions } from '../sessions/parked-sessions.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
@@ -68,6 +68,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
       await dismissSessionError(this.host, projectId, threadId, now.sessionId);
       if (brokeOff(now)) await threadManager.setStatus(projectId, threadId, 'completed', { read: true });
     }
+    await this.#forgetNames(thread, messages, kept);
     return presentableMessages(kept);
   }
 
@@ -187,6 +188,19 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     await shortenConversationFile(this.host, { projectId, id }, kept);
     await this.#notes.remove({ kind: 'session', id });
     if (gone.some(tellsOfUndone)) await this.host.checkpointManager.tellUndoneAgain(projectId, id);
+  }
+
+  /** The turns stay, so that their changes can be undone, but not under the words that went. */
+  async #forgetNames(
+    { projectId, id: threadId }: Thread,
+    messages: readonly AgentMessage[],
+    kept: readonly AgentMessage[],
+  ): Promise<void> {
+    const names = (of: readonly AgentMessage[]): Set<string> => new Set(of.filter(isAsk).map(turnNameOf));
+    const gone = [...names(messages).difference(names(kept))];
+    if (gone.length === 0) return;
+    await this.host.checkpointManager.forgetNames(threadId, gone);
+    this.host.broadcast({ type: 'checkpoint.updated', sessionId: '', projectId, threadId, checkpointId: '' });
   }
 
   /** One step of deleting a thread. None of them may keep the thread's rows from being removed. */

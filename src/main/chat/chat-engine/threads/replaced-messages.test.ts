@@ -204,13 +204,14 @@ test('what is said while messages are deleted begins with what is left, and is n
   });
 });
 
-test('what an agent had learnt of undone files from a message that goes is told once more', async () => {
+test('with a message goes what its turn was called by, and what an agent had learnt from it of undone files is told once more', async () => {
   await using running = await testEngine([new ScriptedDriver()]);
   const { engine } = running;
   const { settings = {} } = await running.createThread('thread');
   const ids = [TEST_PROJECT, 'thread'] as const;
   const news = vi.spyOn(engine.checkpointManager, 'undoNews');
   const again = vi.spyOn(engine.checkpointManager, 'tellUndoneAgain');
+  const forgetNames = vi.spyOn(engine.checkpointManager, 'forgetNames');
   for (const userMessageId of ['first', 'second']) {
     await engine.sendPrompt(...ids, settings, 'Go on.', { userMessageId });
     await expect.poll(async () => (await engine.threadManager.getThread(...ids))?.status).toBe('completed');
@@ -218,8 +219,11 @@ test('what an agent had learnt of undone files from a message that goes is told 
   }
   await engine.units['threads-delete'].deleteMessages(...ids, 'first', 'single');
   expect(again).not.toHaveBeenCalled();
+  // The other message says the same.
+  expect(forgetNames).not.toHaveBeenCalled();
   await engine.units['threads-delete'].deleteMessages(...ids, 'second', 'single');
   expect(again).toHaveBeenCalledWith(...ids);
+  expect(forgetNames).toHaveBeenCalledWith('thread', ['Go on.']);
 });
 
 test('an agent is told of a stopped answer that stays, whatever followed it is written anew or deleted', async () => {

@@ -510,10 +510,11 @@ async function openCheckpoint(
 
 type Asked = Pick<TurnCheckpoint, 'label' | 'sourceMessageId'>;
 
-const labelled = ({ id, parts }: AgentMessage): Asked => ({
-  label: readableBrief(summarizeUserMessage(parts).content).slice(0, LABEL_LENGTH),
-  sourceMessageId: id,
-});
+/** By what a message asks, its turn is named where the changes are listed. */
+export const turnNameOf = ({ parts }: AgentMessage): string =>
+  readableBrief(summarizeUserMessage(parts).content).slice(0, LABEL_LENGTH);
+
+const labelled = (message: AgentMessage): Asked => ({ label: turnNameOf(message), sourceMessageId: message.id });
 
 /** The app may have ended before the newest message came to a turn. */
 async function lastAsked(host: ChatEngine, projectId: string, threadId: string): Promise<Asked | null> {
