@@ -18,7 +18,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { stringify } from 'yaml';
-import { APP_NAME, APP_SLUG } from '../src/lib/brand.ts';
+import { APP_NAME, APP_SLUG, ORG_SLUG } from '../src/lib/brand.ts';
 import { INSTALL_MARKER } from '../src/main/base/config-layout.ts';
 import { TRUSTS_SYSTEM } from '../src/main/base/proxy-settings.ts';
 import { LEAN_START } from '../src/main/bootstrap/allocator.ts';
@@ -92,6 +92,7 @@ file=$(readlink -f "$0")
 # People empty their cache while programs run.
 store="\${XDG_DATA_HOME:-$HOME/.local/share}/${APP_SLUG}/unpacked"
 home="$store/${version}-${Date.now().toString(36)}"
+instances="$HOME/.config/${ORG_SLUG}/${APP_SLUG}/instances/live"
 # Started by its icon, it has no terminal, and no window until it is unpacked.
 tell() {
   echo "$1" >&2
@@ -114,21 +115,30 @@ fail() {
 }
 unpack() {
   part=$(mktemp -d "$store/.part-XXXXXX") || return
-  trouble=$(tail -n +@ "$file" | tar -xz -C "$part" 2>&1) || { rm -rf "$part"; return 1; }
+  # Where there is no more room, tar would try each of the files that are left. Without their times it has nothing to warn of.
+  trouble=$({ tail -n +@ "$file" | tar -xzm -C "$part" && echo whole; } 2>&1 | head -n 20)
+  [ "\${trouble%whole}" != "$trouble" ] || { rm -rf "$part"; return 1; }
   # After a loss of power a folder of empty files would look whole, too.
   sync -f "$part" 2>/dev/null
   mv -T "$part" "$home"
 }
+# An app on another machine with the same home folder is no process here, but keeps its note fresh.
+runs_elsewhere() {
+  find "$instances" -name '*.json' -mmin -3 -exec grep -lF "\${1#"$store"}" {} + 2>/dev/null | grep -q .
+}
 # An update on a small disk has no room beside the version that it replaced.
 remove_idle() {
   part="$store/.part-idle"
+  removed=false
   for node in "$store"/*/bin/node; do
     for running in /proc/[0-9]*/exe; do [ "$running" -ef "$node" ] && continue 2; done
-    mv -T "\${node%/bin/node}" "$part" 2>/dev/null && rm -rf "$part"
+    runs_elsewhere "$node" && continue
+    mv -T "\${node%/bin/node}" "$part" 2>/dev/null && rm -rf "$part" && removed=true
   done
+  $removed
 }
 if [ ! -d "$home" ]; then
-  tell "${APP_NAME} ${version} is being unpacked, which it needs once. That takes a few seconds."
+  tell "${APP_NAME} ${version} is being unpacked, which it needs once. That takes a few seconds, or minutes on a slow disk."
   part=
   trap 'rm -rf "$part"' EXIT
   trap 'exit 1' HUP INT TERM
@@ -136,7 +146,7 @@ if [ ! -d "$home" ]; then
     # Who sees no window yet starts it again. Whatever is half unpacked now was left by a start that was killed, unless one
     # hangs: that one is not waited for.
     flock -w 120 9 && rm -rf "$store"/.part-*
-    [ -d "$home" ] || unpack || [ -d "$home" ] || { remove_idle; unpack; }
+    [ -d "$home" ] || unpack || [ -d "$home" ] || { remove_idle && unpack; }
   } 9<"$store"
   if [ ! -d "$home" ]; then
     echo "$trouble" | tail -n 2 >&2

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
-import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createConnection } from 'node:net';
-import { tmpdir } from 'node:os';
+import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import type { Launch } from './app.ts';
@@ -69,6 +69,19 @@ test('a launch in another session of its user reaches the window there, and says
   for (const seen of [start(':0.0'), start(':9', 'wayland-0'), start()]) expect(await seen).toBe(false);
   await expect(start(':10')).rejects.toThrow(`its window is there. Quit it there, or with "kill ${process.pid}"`);
   expect(launches).toHaveLength(4);
+  first.release();
+});
+
+test('a launch on another machine with the same home folder names the one where the window is', async () => {
+  const first = new SingleInstance(join(folder, 'home'));
+  await first.request({ argv: [], cwd: '/' });
+  const instance = join(folder, 'home/instance');
+  expect(readFileSync(join(instance, 'machine'), 'utf8')).toBe(hostname());
+  writeFileSync(join(instance, 'machine'), 'lab-12');
+  rmSync(join(instance, 'socket'));
+  await expect(new SingleInstance(join(folder, 'home')).request({ argv: [], cwd: '/' })).rejects.toThrow(
+    'It already runs on lab-12',
+  );
   first.release();
 });
 

@@ -1,5 +1,6 @@
-import { chmodSync, closeSync, mkdirSync, openSync, rmSync } from 'node:fs';
+import { chmodSync, closeSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createConnection, createServer, type Server, type Socket } from 'node:net';
+import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { text } from 'node:stream/consumers';
@@ -18,15 +19,14 @@ const MAX_LAUNCH = 1024 * 1024;
 const MAX_SOCKET_PATH = 107;
 
 /** The first process shows this one's user no window, and goes on. */
-export class RunsUnseen extends Error {
-  constructor(pid: string, isElsewhere: boolean) {
-    super(
-      isElsewhere
-        ? `It already runs in another session of yours, and its window is there. Quit it there, or with "kill ${pid}", to have it here.`
-        : `It already runs without a display, where nobody sees it, and is at work. End it with "kill ${pid}" first.`,
-    );
-  }
-}
+export class RunsUnseen extends Error {}
+
+const inOtherSession = (pid: string): string =>
+  `It already runs in another session of yours, and its window is there. Quit it there, or with "kill ${pid}", to have it here.`;
+const withoutDisplay = (pid: string): string =>
+  `It already runs without a display, where nobody sees it, and is at work. End it with "kill ${pid}" first.`;
+const onOtherMachine = (machine: string): string =>
+  `It already runs on ${machine}, another machine with the same home folder, and its window is there. Quit it there to have it here. If ${machine} was switched off meanwhile, try again in two minutes.`;
 
 /**
  * Lets one process at a time run on a folder, and tells it of later launches. Who is first is decided by a lock that
@@ -59,9 +59,10 @@ export class SingleInstance {
       const [answer, pid = ''] = (await this.#tell(launch)).split(' ');
       if (answer === 'ok') return false;
       if (answer === 'leaves') this.#lock = await lockOnceFree(lock);
-      if (!this.#lock) throw new RunsUnseen(pid, answer === 'elsewhere');
+      if (!this.#lock) throw new RunsUnseen(answer === 'elsewhere' ? inOtherSession(pid) : withoutDisplay(pid));
     }
     this.#isUnseen = !launch.hasDisplay;
+    this.#noteMachine();
     await this.#listen();
     return true;
   }
@@ -83,6 +84,23 @@ export class SingleInstance {
     chmodSync(path, 0o600);
     server.unref();
     this.#server = server;
+  }
+
+  /** A home folder on the network is that of several machines, whose sockets don't reach each other. */
+  #noteMachine(): void {
+    try {
+      writeFileSync(join(this.#folder, 'machine'), hostname());
+    } catch {
+      // The disk is full. Whoever starts it on another machine is told that it does not answer.
+    }
+  }
+
+  #machine(): string {
+    try {
+      return readFileSync(join(this.#folder, 'machine'), 'utf8');
+    } catch {
+      return '';
+    }
   }
 
   async #receive(socket: Socket): Promise<void> {
@@ -110,6 +128,8 @@ export class SingleInstance {
     for (const deadline = performance.now() + ANSWER_TIME; performance.now() < deadline; await delay(50)) {
       const answer = await withShortPath(this.#folder, (path) => ask(path, JSON.stringify(launch))).catch(() => '');
       if (answer !== '') return answer;
+      const machine = this.#machine();
+      if (machine && machine !== hostname()) throw new RunsUnseen(onOtherMachine(machine));
     }
     throw new Error('The program is already running, but it does not answer. End it and try again.');
   }
