@@ -49,9 +49,9 @@ function exitInWords(how: string, rest: string): string {
   return `The agent ended before it had finished. Try again, or choose another agent.${lastWords}`;
 }
 
-/** A failure of the system as Node.js puts it into a message, or SQLite. */
+/** A failure of the system as Node.js puts it into a message, or SQLite. Of a used-up quota Node.js knows no name. */
 const SYSTEM_FAILURE =
-  /\b(E[A-Z]{2,}): [a-z][^,\n]*, \w+(?: '([^'\n]*)')?(?: -> '[^'\n]*')?$|\bdatabase or disk is full$/gm;
+  /\b(E[A-Z]{2,}): [a-z][^,\n]*, \w+(?: '([^'\n]*)')?(?: -> '[^'\n]*')?$|\bdatabase or disk is full$|\bUNKNOWN: unknown error, (?:write|fsync|close|copyfile)\b.*$/gm;
 const FULL = 'the disk is full. Make room there, then try again';
 const SYSTEM_FAILURES: Record<string, (path: string) => string> = {
   ENOSPC: () => FULL,

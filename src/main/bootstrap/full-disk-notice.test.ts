@@ -1,6 +1,6 @@
 import { tmpdir } from 'node:os';
 import { expect, test, vi } from 'vitest';
-import { freeSpace } from '../base/disk-space.ts';
+import { hasRoom } from '../base/disk-space.ts';
 import { AppToasts } from '../system/app-toasts.ts';
 import { FullDiskNotice } from './full-disk-notice.ts';
 
@@ -13,11 +13,11 @@ test('a full disk is told of until there is room again', async () => {
   const contents = { isDestroyed: no, isCrashed: no, isLoadingMainFrame: no, send };
   const notice = new FullDiskNotice(tmpdir(), new AppToasts({ all: () => [{ contents }] }));
   for (const _time of ['first', 'second']) {
-    vi.mocked(freeSpace).mockResolvedValue(30_000);
+    vi.mocked(hasRoom).mockReturnValue(false);
     notice.tell();
     await vi.advanceTimersByTimeAsync(60_000);
     expect(send.mock.lastCall).toEqual(['app:toast', expect.objectContaining({ id: 'disk-full' })]);
-    vi.mocked(freeSpace).mockResolvedValue(50_000_000);
+    vi.mocked(hasRoom).mockReturnValue(true);
     await vi.advanceTimersByTimeAsync(10_000);
     expect(send.mock.lastCall).toEqual(['app:toast:dismiss', 'disk-full']);
   }

@@ -1,11 +1,9 @@
 import { APP_NAME } from '../../lib/brand.ts';
-import { freeSpace } from '../base/disk-space.ts';
+import { hasRoom } from '../base/disk-space.ts';
 import type { AppToasts } from '../system/app-toasts.ts';
 
 const NOTICE = 'disk-full';
 const LOOK_MS = 5_000;
-/** With less, what is saved next may not fit. */
-const ENOUGH_BYTES = 1024 * 1024;
 
 /** Stands for as long as it is true. */
 export class FullDiskNotice {
@@ -21,11 +19,11 @@ export class FullDiskNotice {
   tell(): void {
     const message = `The disk is full, and ${APP_NAME} can't save what you do. Free some space.`;
     this.#toasts.broadcastAppToast({ id: NOTICE, type: 'error', message });
-    this.#looking ??= setInterval(() => void this.#look(), LOOK_MS).unref();
+    this.#looking ??= setInterval(() => this.#look(), LOOK_MS).unref();
   }
 
-  async #look(): Promise<void> {
-    if ((await freeSpace(this.#folder).catch(() => 0)) < ENOUGH_BYTES) return;
+  #look(): void {
+    if (!hasRoom(this.#folder)) return;
     clearInterval(this.#looking);
     this.#looking = undefined;
     this.#toasts.dismissAppToast(NOTICE);

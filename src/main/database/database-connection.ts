@@ -5,8 +5,10 @@ import { errorCode } from '../../lib/error-code.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { indexedText, plainText } from '../../lib/search/words.ts';
 import type { PreparedStatement, Row, SqlValue, StatementExecutor } from '../../lib/types/database.ts';
+import { hasRoom } from '../base/disk-space.ts';
 import type { Log } from '../base/logger.ts';
 import { reportSlowMainThreadOperation } from './slow-statements.ts';
+import { isDiskFailure, NoRoomError } from './sqlite-errors.ts';
 
 // The runtime has it, its published types don't yet.
 declare module 'node:sqlite' {
@@ -50,9 +52,13 @@ export function openDatabaseFile(path: string, { readOnly = false } = {}): Datab
       handle.function(name, { deterministic: true }, (text) => change(String(text)));
   } catch (error) {
     handle.close();
-    throw error;
+    throw nameLackOfRoom(error, path);
   }
   return handle;
+}
+
+function nameLackOfRoom(error: unknown, path: string | null): unknown {
+  return path && isDiskFailure(error) && !hasRoom(dirname(path)) ? new NoRoomError(error) : error;
 }
 
 /** By connection: what ran last. Understanding a statement takes longer than most answers and writes do. */
@@ -87,6 +93,8 @@ export function executorOver(handle: DatabaseSync): StatementExecutor {
     run(sql, ...params) {
       try {
         keptStatement(handle, sql).run(...params);
+      } catch (error) {
+        throw nameLackOfRoom(error, handle.location());
       } finally {
         if (params.some(isLong)) dropStatement(handle, sql);
       }
@@ -95,7 +103,13 @@ export function executorOver(handle: DatabaseSync): StatementExecutor {
     get: <T extends object>(sql: string, ...params: SqlValue[]) =>
       keptStatement(handle, sql).get(...params) as T | undefined,
     all: <T extends object>(sql: string, ...params: SqlValue[]) => keptStatement(handle, sql).all(...params) as T[],
-    transaction: (callback) => runTransaction(handle, callback),
+    transaction(callback) {
+      try {
+        return runTransaction(handle, callback);
+      } catch (error) {
+        throw nameLackOfRoom(error, handle.location());
+      }
+    },
   };
 }
 

@@ -9,6 +9,15 @@ export class DamagedDatabaseError extends Error {
   readonly errcode = SQLITE_CORRUPT;
 }
 
+/** SQLite knows a full disk, but not a quota that is used up: there it says no more than that a write has failed. */
+export class NoRoomError extends Error {
+  readonly errcode = SQLITE_FULL;
+
+  constructor(cause: unknown) {
+    super('database or disk is full', { cause });
+  }
+}
+
 /** SQLite's own result code, without the detail that its extended codes carry in the upper bytes. */
 export function sqliteCode(error: unknown): number | undefined {
   if (!(error instanceof Error)) return undefined;
@@ -23,9 +32,13 @@ export function isDiskFull(error: unknown): boolean {
   return sqliteCode(error) === SQLITE_FULL;
 }
 
+export function isDiskFailure(error: unknown): boolean {
+  return sqliteCode(error) === SQLITE_IOERR;
+}
+
 /** The same write may succeed later. A full disk also shows as a failure to read or write. */
 export function mayPass(error: unknown): boolean {
-  return isDatabaseBusy(error) || isDiskFull(error) || sqliteCode(error) === SQLITE_IOERR;
+  return isDatabaseBusy(error) || isDiskFull(error) || isDiskFailure(error);
 }
 
 export function isDamage(error: unknown): boolean {
