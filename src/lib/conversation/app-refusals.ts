@@ -5,6 +5,11 @@ export const APP_REFUSALS = {
     why: 'uses the temp folder',
     more: 'Agents keep passing files in the project’s .tdl/tmp. This one was told so.',
   },
+  missingFolder: {
+    told: 'The folder of this project is not where it was: somebody has moved or renamed',
+    why: 'the folder was moved',
+    more: 'A file written there would begin another folder beside yours. The agent was told so.',
+  },
   ownFolders: {
     told: 'This session reads and researches. It may change files only in',
     why: 'reads only',

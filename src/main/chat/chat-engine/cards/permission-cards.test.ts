@@ -1,4 +1,4 @@
-import { mkdir, open, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, open, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
@@ -384,6 +384,24 @@ test("work in the system's temporary folder is refused with a better place, and 
   remove('b', `rm -r ${project}/old`);
   expect(await fixture.cards('t-one', 1)).toMatchObject([{ id: 'b' }]);
   expect(await fixture.status('t-one')).not.toBe('interrupted');
+});
+
+test('nothing is written where the folder of a project was before somebody renamed it', async () => {
+  await using fixture = await app();
+  const { claude, engine } = fixture;
+  const [before, after] = ['rivers', 'rivers 2026'].map((name) => join(fixture.project, name)) as [string, string];
+  await mkdir(before);
+  Object.assign(engine.sessionRegistry.get('one')!, { projectPath: before });
+  const write = async (id: string) => {
+    const input = { file_path: join(before, 'new.txt'), content: '' };
+    const request = { permission: 'Write', patterns: [input.file_path], metadata: { tool: 'Write', input } };
+    claude.ask({ sessionId: 'one', id, ...request });
+    await vi.waitFor(() => expect(claude.replyPermission.mock.lastCall?.[1]).toBe(id));
+    return claude.replyPermission.mock.lastCall?.slice(2, 4);
+  };
+  expect(await write('a')).toEqual(['once', undefined]);
+  await rename(before, after);
+  expect(await write('b')).toEqual(['reject', expect.stringContaining(`renamed ${before}. Write nothing there.`)]);
 });
 
 test('a rejection ends the turn, one with an instruction goes on, and a thread waits for the last of its cards', async () => {

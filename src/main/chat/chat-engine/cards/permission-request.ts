@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { APP_REFUSALS } from '../../../../lib/conversation/app-refusals.ts';
 import { tempWorkspaceReferences, tempWorkspaceRefusal } from '../../../../lib/temp-workspace.ts';
@@ -22,6 +23,14 @@ export function tempFolderRefusal(request: PermissionRequest, ownFolders: readon
     [...commands, ...paths].map((text) => ownFolders.reduce((rest, folder) => rest.replaceAll(folder, '.'), text)),
   );
   return references.length === 0 ? undefined : tempWorkspaceRefusal(references, '.tdl/tmp');
+}
+
+/** What an agent hears that would make its project's folder anew, with one file in it, where that was before. */
+export function missingFolderRefusal(request: PermissionRequest, projectPath: string): string | undefined {
+  const { paths = [] } = policyRequestOf(request);
+  if (!paths.some((path) => isInside(projectPath, resolve(projectPath, path))) || existsSync(projectPath))
+    return undefined;
+  return `${APP_REFUSALS.missingFolder.told} ${projectPath}. Write nothing there. End your turn and say what is left to do.`;
 }
 
 /** What the agent of a session hears that may write into its own folders alone. */
