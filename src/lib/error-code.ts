@@ -4,7 +4,7 @@ const QUOTA_USED_UP: readonly unknown[] = [-122, -69];
 /** The system's name of a failure, such as `ENOENT`. Who has used up a quota has a full disk. */
 export function errorCode(error: unknown): string | undefined {
   if (!(error instanceof Error && 'code' in error && typeof error.code === 'string')) return undefined;
-  return error.code === 'UNKNOWN' && 'errno' in error && QUOTA_USED_UP.includes(error.errno) ? 'ENOSPC' : error.code;
+  return 'errno' in error && QUOTA_USED_UP.includes(error.errno) ? 'ENOSPC' : error.code;
 }
 
 /** Whether an error says that a file or its folder does not exist. */

@@ -47,6 +47,7 @@ test.each([
   ["ENOENT: no such file or directory, rename 'a' -> 'b'", 'a is not there.'],
   ['The thread could not be saved: database or disk is full', /: the disk is full\./],
   ['It is lost. UNKNOWN: unknown error, write', /^It is lost\. The disk is full\./],
+  ['Unknown system error -122: Unknown system error -122, write', /^The disk is full\./],
   ['It is lost. ENOSPC: no space left on device, write', /^It is lost\. The disk is full\./],
   ['EWHAT: something new, open', 'EWHAT: something new, open'],
 ])('%s, in words', (raw, words) => {

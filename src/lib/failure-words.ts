@@ -51,7 +51,7 @@ function exitInWords(how: string, rest: string): string {
 
 /** A failure of the system as Node.js puts it into a message, or SQLite. Of a used-up quota Node.js knows no name. */
 const SYSTEM_FAILURE =
-  /\b(E[A-Z]{2,}): [a-z][^,\n]*, \w+(?: '([^'\n]*)')?(?: -> '[^'\n]*')?$|\bdatabase or disk is full$|\bUNKNOWN: unknown error, (?:write|fsync|close|copyfile)\b.*$/gm;
+  /\b(E[A-Z]{2,}): [a-z][^,\n]*, \w+(?: '([^'\n]*)')?(?: -> '[^'\n]*')?$|\bdatabase or disk is full$|\b(?:UNKNOWN: unknown error, (?:write|fsync|close|copyfile)\b|Unknown system error -(?:122|69): ).*$/gm;
 const FULL = 'the disk is full. Make room there, then try again';
 const SYSTEM_FAILURES: Record<string, (path: string) => string> = {
   ENOSPC: () => FULL,
