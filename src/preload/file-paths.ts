@@ -1,5 +1,7 @@
 import { pastedFiles } from '../lib/pasted-files.ts';
 
+const { webkitGetAsEntry: entryOf } = DataTransferItem.prototype;
+
 /**
  * Knows where files from outside lie. The browser tells the main process only, so an event that brings files is
  * held back until their paths are here, and is then raised again: its listeners can ask without waiting.
@@ -7,12 +9,19 @@ import { pastedFiles } from '../lib/pasted-files.ts';
 export class FilePaths {
   readonly #ask: (id: number) => void;
   readonly #known = new WeakMap<File, string>();
+  readonly #entries = new WeakMap<File, FileSystemEntry>();
   readonly #asked = new Map<number, { file: File; done: () => void }>();
   #last = 0;
 
   constructor(ask: (id: number) => void) {
     this.#ask = ask;
     for (const type of ['drop', 'paste', 'change']) addEventListener(type, (event) => this.#hold(event), true);
+    // In an event that is raised again, the browser no longer tells a folder from a file.
+    const entries = this.#entries;
+    DataTransferItem.prototype.webkitGetAsEntry = function get(this: DataTransferItem) {
+      const file = this.getAsFile();
+      return (file && entries.get(file)) ?? null;
+    };
   }
 
   of(file: File): string {
@@ -39,8 +48,17 @@ export class FilePaths {
     event.stopImmediatePropagation();
     // Otherwise the browser opens what was dropped.
     event.preventDefault();
+    if (event instanceof DragEvent) this.#noteEntries(event.dataTransfer);
     const again = copyOf(event);
     void Promise.all(files.map((file) => this.#lookUp(file))).then(() => target.dispatchEvent(again));
+  }
+
+  #noteEntries(data: DataTransfer | null): void {
+    const items = [...(data?.items ?? [])].filter(({ kind }) => kind === 'file');
+    for (const [index, file] of [...(data?.files ?? [])].entries()) {
+      const entry = items[index] && entryOf.call(items[index]);
+      if (entry) this.#entries.set(file, entry);
+    }
   }
 
   #lookUp(file: File): Promise<void> {

@@ -17,9 +17,15 @@ export function useFolderDrop(workspace: Workspace): void {
           return file ? [workspace.api.getPathForFile(file)] : [];
         })
         .filter(Boolean);
-      if (folders.length) void openFolders(workspace, folders);
-      else if (event.dataTransfer?.files.length)
-        document.querySelector('main .composer')?.dispatchEvent(new DragEvent('drop', event));
+      if (folders.length) return void openFolders(workspace, folders);
+      if (!event.dataTransfer?.files.length) return;
+      const composer = document.querySelector('main .composer');
+      if (composer) composer.dispatchEvent(new DragEvent('drop', event));
+      else
+        workspace.notices.add({
+          kind: 'info',
+          message: 'Files go with a message. Open a folder or a chat, and drop them there.',
+        });
     };
     addEventListener('dragover', allow);
     addEventListener('drop', drop);
