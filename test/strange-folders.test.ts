@@ -3,15 +3,14 @@ import { expect, test } from 'vitest';
 import { RunningApp, TestHome } from './running-app.ts';
 import { TestRepository } from './support/git-repository.ts';
 import { ModelServer } from './support/model-server.ts';
-import { choose, conversationIn, openFolder, say } from './support/person.ts';
+import { choose, conversationIn, drop, say } from './support/person.ts';
 
 test('Full Access, chosen in one project, holds neither in the next one nor for Orvo', async () => {
   await using model = await ModelServer.start();
   using home = new TestHome();
-  const [own, strange] = ['ledger-api', 'unpacked'].map((name) => home.makeFolder(name));
   const needsYes = { run: 'gh auth token' };
   await using app = await RunningApp.start(home, {
-    dialogAnswers: [[own], [strange]],
+    dialogAnswers: [[home.makeFolder('ledger-api')]],
     environment: model.claudeEnvironment,
   });
   const { page } = app;
@@ -29,7 +28,8 @@ test('Full Access, chosen in one project, holds neither in the next one nor for 
   await say(page, 'Hello');
   await conversationIn(page).getByText('Hello.').waitFor();
 
-  await openFolder(page, 'unpacked');
+  await drop(page, home.makeFolder('unpacked'));
+  await page.getByText('Say below what you want done in unpacked.').waitFor();
   model.script(needsYes, { text: 'You.' });
   await say(page, 'Who am I?');
   await isAsked();

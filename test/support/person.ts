@@ -17,6 +17,15 @@ export async function openFolder(page: Page, name: string): Promise<void> {
   await page.getByText(`Say below what you want done in ${name}.`).waitFor();
 }
 
+/** Onto the middle of the window, as a file manager does. */
+export async function drop(page: Page, ...files: string[]): Promise<void> {
+  const browser = await page.context().newCDPSession(page);
+  const data = { items: [], files, dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await browser.send('Input.dispatchDragEvent', { type, x: 500, y: 300, data });
+  await browser.detach();
+}
+
 export const conversationIn = (page: Page): Locator => page.getByRole('region', { name: 'Conversation' });
 
 /** Answers the question on closing. The page may be gone before the click is confirmed. */
