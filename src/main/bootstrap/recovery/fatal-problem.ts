@@ -7,10 +7,11 @@ import { errorText } from '../../../lib/error-text.ts';
 import { formatDateTime } from '../../../lib/formats/date-format.ts';
 import { BrowserMissingError } from '../../../shell/index.ts';
 import { getConfigRoot } from '../../base/config-root.ts';
+import { hasRoom } from '../../base/disk-space.ts';
 import { CorruptFileError } from '../../base/stored-files.ts';
 import type { Database } from '../../database/database.ts';
 import { NewerDataError } from '../../database/migrations/schema-upgrade.ts';
-import { isDiskFull } from '../../database/sqlite-errors.ts';
+import { isDiskFailure, isDiskFull } from '../../database/sqlite-errors.ts';
 import type { InstanceRegistry } from '../../instances/instance-registry.ts';
 import { findNewestWholeBackup, isDamagedDatabase, replaceDatabase, rescueDatabase } from './database-recovery.ts';
 
@@ -46,7 +47,9 @@ export function describeFatalProblem(error: unknown): FatalProblem {
     return { message: `${APP_NAME} could not open its window.`, detail: text, noUpdateHelps: true };
   if (error instanceof NewerDataError) return { message: `Your data needs a newer ${APP_NAME}.`, detail: text };
   const cause = error instanceof Error && error.cause ? error.cause : error;
-  switch (isDiskFull(cause) ? 'ENOSPC' : errorCode(cause)) {
+  // The lock of the first instance is the first file that is written, by SQLite.
+  const isFull = isDiskFull(cause) || (isDiskFailure(cause) && !hasRoom(getConfigRoot()));
+  switch (isFull ? 'ENOSPC' : errorCode(cause)) {
     case 'EACCES':
     case 'EROFS':
     case 'EPERM':
