@@ -2,10 +2,16 @@
 const MARKS =
   /`([^`\n]*)`|`|(?<!\/)\*{2,}(?!\/)|(?<![\p{L}\p{N}/*])\*(?=[\p{L}\p{N}])|(?<=[\p{L}\p{N}.!?])\*(?![\p{L}\p{N}*])/gu;
 
-/** A text without the marks of its formatting, for a line that has no room for any. */
+/** A text without the marks of its formatting, for a line that has no room for any. Blocks of code stay as they are. */
 export const plainWords = (text: string): string =>
   text
-    .replace(/^[\s|:-]+$|^ *(?:```.*|#+ |> |[-*] )/gm, '')
+    .split(/^ *```[^`\n]*$/m)
+    .map((part, at) => (at % 2 ? part : withoutMarks(part)))
+    .join('');
+
+const withoutMarks = (text: string): string =>
+  text
+    .replace(/^[\s|:-]+$|^ *(?:#+ |> |[-*] )/gm, '')
     .replace(/^ *\|.*/gm, (row) => row.replace(/ *\| */g, ' '))
     .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
     .replace(MARKS, '$1');

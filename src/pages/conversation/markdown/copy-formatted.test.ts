@@ -39,4 +39,10 @@ test('a quote in one line has the words alone', () => {
   expect(plainWords('**Gone:** `dist/*.js`, *all* of src/**/*.snap, 2*3 files. `npm test | tee log` *passes*.')).toBe(
     'Gone: dist/*.js, all of src/**/*.snap, 2*3 files. npm test | tee log passes.',
   );
+  expect(plainWords('**So:**\n```python\n# All\nmake(**fields, size=2 ** 3)\n```\n**Done**').split(/\n+/)).toEqual([
+    'So:',
+    '# All',
+    'make(**fields, size=2 ** 3)',
+    'Done',
+  ]);
 });
