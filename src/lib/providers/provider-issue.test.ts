@@ -119,6 +119,9 @@ test('a bare failure becomes an issue a person can read', () => {
     kind: 'authentication',
     message: expect.stringContaining('needs a valid API key or sign-in'),
   });
+  expect(harnessFailureIssue('401 Unauthorized', 'codex', 'Codex', { providerId: 'openai' }).message).toMatch(
+    /^Codex sign-in expired/,
+  );
   // After a restart only the message is left.
   expect(classifyProviderIssue(unknownKey.message)).toBe('authentication');
   for (const providerId of ['anthropic', 'tdl-mine']) {

@@ -1,3 +1,4 @@
+import { findAgent } from '../agents.ts';
 import { explainConnection, FIND_SIGN_IN, isForSystemSettings } from '../connection-failure.ts';
 import { errorText } from '../error-text.ts';
 import { parseJson } from '../formats/parse-json.ts';
@@ -258,7 +259,7 @@ export function harnessFailureIssue(
       ? REFUSED_KEY_MESSAGE
       : isBarred || raw.includes(NOBODY_SIGNED_IN)
         ? message
-        : known.providerId
+        : known.providerId && findAgent(harnessId)?.hasProviderFile
           ? UNNAMED_REFUSAL
           : `${harnessName} sign-in expired. Sign in again, then retry this message.`;
   return {
