@@ -138,8 +138,8 @@ export async function deleteBranch(checkout: Checkout, branch: GitBranch): Promi
   const sole = await api.invoke('git:soleCommits', projectId, remote, name, scope).catch(() => undefined);
   const price =
     sole === 0
-      ? 'Other branches hold all its commits.'
-      : `${sole ? count(sole, 'commit') : 'Commits'} that no other branch holds ${sole === 1 ? 'is' : 'are'} lost.`;
+      ? 'Other branches or tags hold all its commits.'
+      : `${sole ? count(sole, 'commit') : 'Commits'} that no other branch or tag holds ${sole === 1 ? 'is' : 'are'} lost.`;
   checkout.askThen(`Delete ${name} on ${remote}?`, `It is gone there for everyone. ${price}`, 'Delete', () =>
     checkout.act('Deleting the branch', async () =>
       valueOf(await api.invoke('git:deleteRemoteBranch', projectId, remote, name, scope)),

@@ -76,7 +76,7 @@ export class GitServiceBranches {
     });
   }
 
-  /** How many commits no branch but this one of a remote holds. */
+  /** How many commits neither a tag nor a branch but this one of a remote holds. */
   soleCommits(projectPath: string, remote: string, name: string): Promise<number> {
     const others = [`${remote}/${name}`, `${remote}/HEAD`].map((ref) => `--exclude=${ref}`);
     return this.#core.read(projectPath, async (git) =>
@@ -89,6 +89,7 @@ export class GitServiceBranches {
           ...others,
           '--remotes',
           '--branches',
+          '--tags',
         ),
       ),
     );

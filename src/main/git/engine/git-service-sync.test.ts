@@ -89,6 +89,8 @@ test('no branch name makes a push force, and no remote name is taken for a folde
   await expect(git.deleteRemoteBranch(repo.path, 'origin', 'topic')).rejects.toThrow('(stale info)');
   await git.fetch(repo.path);
   expect(await git.soleCommits(repo.path, 'origin', 'topic')).toBe(1);
+  repo.git('tag', 'v1', 'origin/topic');
+  expect(await git.soleCommits(repo.path, 'origin', 'topic')).toBe(0);
   await git.deleteRemoteBranch(repo.path, 'origin', 'topic');
   expect(remote.git('branch')).toBe('* main');
   // Somebody else was quicker.
