@@ -33,6 +33,8 @@ const STARTS_SERVICES = /^(?:docker-compose|(?:docker|podman) compose) (?:.* )?(
 const SERVICES = /^(?:docker-)?compose(?:\.override)?\.ya?ml$/;
 /** As named by `include` and `extends`. */
 const OTHER_SERVICES = /[\w.][\w./-]{0,200}\.ya?ml\b/g;
+/** By links that lead back, two files could name each other in ever longer ways. */
+const MAX_SERVICE_FILES = 500;
 /** A folder or file from outside the project that a service gets, as in `- ~/a:/b`. */
 const GIVEN_TO_SERVICE =
   /(?:^\s{0,40}-\s{1,9}["']?|[[,]\s{0,9}["']|\bsource:\s{0,9}["']?)((?:~|\$\{?HOME\}?|[\w./-]{0,99}\.\.|\/)[^\s"':,]{0,400})(?=:\/|["']?\s{0,9}$)/gm;
@@ -104,7 +106,8 @@ function servicesIn(words: readonly string[], folder: string, files: PolicyFiles
     .values()
     .flatMap((file) => {
       const text = files.read(file) ?? '';
-      for (const [name] of text.matchAll(OTHER_SERVICES)) known.add(resolvePath(parentPath(file), name));
+      for (const [name] of text.matchAll(OTHER_SERVICES))
+        if (known.size < MAX_SERVICE_FILES) known.add(resolvePath(parentPath(file), name));
       return Array.from(text.matchAll(GIVEN_TO_SERVICE), ([, path = '']) => path)
         .filter((path) => !path.endsWith('docker.sock'))
         .map((path) => ({ text: `docker run -v "${path.replace(/^~/, '$HOME')}:/a" a`, folder: parentPath(file) }));
