@@ -10,7 +10,7 @@ const PRINTED =
 const LOOP = /\bfor\s+([a-z_]\w{0,63})\s+in\s+([^;\n$`]{1,400})/gi;
 /** One that holds no other, with the names that it takes. */
 const LOOP_OVER_NAMES =
-  /\bfor\s+([a-z_]\w{0,63})\s+in((?:\s+[\w./~@+-]{1,100}){2,16})\s*[;\n]\s*do\b((?:(?!\b(?:for|while|until|done)\b)[^]){1,2000})(?=done\b)/gi;
+  /\bfor\s+([a-z_]\w{0,63})\s+in((?:\s+[\w./~@+-]{1,100}){2,16})\s{0,99}[;\n]\s{0,99}do\b((?:(?!\b(?:for|while|until|done)\b)[^]){1,2000})(?=done\b)/gi;
 const USE = /\$(?:\{(\w{1,64}|[@*])(?::?(?:[-=]([^{}]{0,400})|\?[^{}]{0,400}))?\}|(\w{1,64}|[@*]))/g;
 /** A value may itself hold variables. */
 const MAX_ROUNDS = 3;

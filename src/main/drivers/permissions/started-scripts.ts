@@ -32,7 +32,7 @@ const STARTS_SERVICES = /^(?:docker-compose|(?:docker|podman) compose) (?:.* )?(
 /** Read where none is named; an override goes with each of the others. */
 const SERVICES = /^(?:docker-)?compose(?:\.override)?\.ya?ml$/;
 /** As named by `include` and `extends`. */
-const OTHER_SERVICES = /[\w.][\w./-]{0,200}\.ya?ml\b/g;
+const OTHER_SERVICES = /(?<![\w./-])[\w./][\w./-]{0,200}\.ya?ml\b/g;
 /** By links that lead back, two files could name each other in ever longer ways. */
 const MAX_SERVICE_FILES = 500;
 /** A folder or file from outside the project that a service gets, as in `- ~/a:/b`. */
