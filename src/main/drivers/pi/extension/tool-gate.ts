@@ -1,4 +1,5 @@
-import { existsSync, realpathSync } from 'node:fs';
+import { isUtf8 } from 'node:buffer';
+import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -94,6 +95,7 @@ function isAllowed(tool: string, allowed: readonly string[]): boolean {
 /** What nobody is asked about. */
 function refusalOf({ tool, input, cwd }: ToolCall, { files }: Kit): string | undefined {
   if (!isAllowed(tool, files.allowedTools())) return `The tool ${tool} is not available in this conversation.`;
+  if (tool === 'edit') return lostLettersReason(canonicalPath(cwd, textOf(input, 'path') ?? '.'));
   if (!SHELL_TOOLS.has(tool)) return undefined;
   const stopsProcesses = listedGatewayTools(files).includes('tdl_process_stop');
   const hasBrowser = process.env['TDL_THREAD_BROWSER'] !== 'unavailable';
@@ -102,6 +104,14 @@ function refusalOf({ tool, input, cwd }: ToolCall, { files }: Kit): string | und
     (stopsProcesses ? unmanagedProcessKillReason(tool, input, cwd) : undefined) ??
     (hasBrowser ? unmanagedBrowserShellReason(tool, input, cwd) : undefined)
   );
+}
+
+/** Pi reads and writes every text as UTF-8, which leaves a mark in place of each letter that it can't read. */
+function lostLettersReason(path: string): string | undefined {
+  const isKept = !statSync(path, { throwIfNoEntry: false })?.isFile() || isUtf8(readFileSync(path));
+  return isKept
+    ? undefined
+    : 'Not executed: the file is not stored as UTF-8, and this tool would destroy its other letters, such as umlauts. Change it with a command that reads and writes it in its own encoding.';
 }
 
 /** The permissions that a call needs, in the order they are asked for. */
