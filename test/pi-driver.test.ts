@@ -519,6 +519,15 @@ describe('a turn that takes several runs', () => {
     expect(model.lastRequest.text).not.toContain('image_url');
   });
 
+  test('holds the picture of a message once that failed and was sent again', async () => {
+    const attachments = [{ mime: 'image/png', url: PIXEL, filename: 'dot.png' }];
+    model.script(failure('No credit'), { text: 'A dot' }, { text: 'Red' });
+    await agent.ask(session, 'Look', { attachments });
+    expect(await agent.ask(session, 'Once more: Look', { attachments })).toBe('A dot');
+    expect(await agent.ask(session, 'Which colour?')).toBe('Red');
+    expect(model.lastRequest.text.match(/"image_url":/g)).toHaveLength(1);
+  });
+
   test('compacts a context that is nearly full, and takes the work up again', async () => {
     writePiFolder(home.agentDirectory, model.url, { contextWindow: 140 });
     writeInProject('a', 'b');

@@ -52,9 +52,11 @@ export function piCompactionExtension(pi: ExtensionAPI, kit: Kit, hasRunningWork
     }
   });
 
-  pi.on('context', ({ messages }) =>
-    kit.files.record('oversized')['armed'] === true ? { messages: messages.map(lightened) } : undefined,
-  );
+  pi.on('context', ({ messages }) => {
+    if (kit.files.record('oversized')['armed'] === true) return { messages: messages.map(lightened) };
+    showPicturesOnce(messages);
+    return undefined;
+  });
 }
 
 async function summarizePages(
@@ -183,4 +185,18 @@ function lightened(message: Message): Message {
         : '[Image left out: the request was too large.]',
   }));
   return { ...message, content };
+}
+
+/** A message that failed stays in the conversation and is sent again: its pictures would go with each later request twice. */
+function showPicturesOnce(messages: readonly Message[]): void {
+  const shown = new Set<string>();
+  for (const message of messages) {
+    if (message.role !== 'user' || typeof message.content === 'string') continue;
+    message.content = message.content.map((block) => {
+      if (block.type !== 'image') return block;
+      if (shown.has(block.data)) return { type: 'text', text: '[This picture stands in the conversation above.]' };
+      shown.add(block.data);
+      return block;
+    });
+  }
 }
