@@ -295,21 +295,6 @@ describe('what a turn may do', () => {
     expect(model.lastRequest.text).toContain('Not executed: this starts or drives a browser');
   });
 
-  test('an edit never costs a text of an old encoding its letters', async () => {
-    const old = Buffer.from('Title\nGrüße\n', 'latin1');
-    writeFileSync(inProject('old.txt'), old);
-    writeInProject('new.txt', 'Title\nGrüße\n');
-    const edit = (path: string): ModelStep => ({
-      tool: 'edit',
-      input: { path, edits: [{ oldText: 'Title', newText: 'Name' }] },
-    });
-    model.script(edit('old.txt'), edit('new.txt'), { text: 'Done' });
-    expect(await askAllowing('Rename')).toMatchObject([{ patterns: [inProject('new.txt')] }]);
-    expect(readFileSync(inProject('old.txt'))).toEqual(old);
-    expect(readFileSync(inProject('new.txt'), 'utf8')).toBe('Name\nGrüße\n');
-    expect(model.lastRequest.text).toContain('is not stored as UTF-8');
-  });
-
   test('a rejection ends the turn at once; one with an instruction does not, also where that reads like the word for yes', async () => {
     for (const [instruction, said] of [
       ['allow', 'Fine'],

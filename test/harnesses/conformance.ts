@@ -211,6 +211,17 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     expect(JSON.stringify(await toolParts())).toContain(path);
   });
 
+  test('leaves the letters of a text in an old encoding as they are', async ({ skip }) => {
+    if (!calls.edit) return skip(`${name} sees to it itself`);
+    const path = pathOf('old.txt');
+    const text = Buffer.from('Title\nGrüße\n', 'latin1');
+    writeFileSync(path, text);
+    model.script(calls.edit(path, 'Title', 'Name'), { text: 'I need a command for it' });
+    expect(await agent.ask(session, 'Rename it')).toBe('I need a command for it');
+    expect(model.lastRequest.text).toContain('not stored as UTF-8');
+    expect(readFileSync(path)).toEqual(text);
+  });
+
   test('asks a question and goes on with the answer', async ({ skip }) => {
     if (!calls.ask) return skip(`${name} asks nothing but permission`);
     model.script(calls.ask('Which colour?', ['Red', 'Blue']), { text: 'Both then' });

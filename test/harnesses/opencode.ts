@@ -25,6 +25,10 @@ function openCode(generation: Generation): HarnessProgram {
         { tool: isFirst ? 'bash' : 'shell', input: { command, workdir, description: 'Run it' } },
       ],
       write: (path, text) => ({ tool: 'write', input: { [isFirst ? 'filePath' : 'path']: path, content: text } }),
+      edit: (path, oldString, newString) => ({
+        tool: 'edit',
+        input: { [isFirst ? 'filePath' : 'path']: path, oldString, newString },
+      }),
       ask: (question, labels) => {
         const options = labels.map((label) => ({ label, description: label }));
         return { tool: 'question', input: { questions: [{ question, header: 'Choice', multiple: true, options }] } };

@@ -22,6 +22,7 @@ function pi(name: string, place: 'host' | 'process'): HarnessProgram {
     modelOf: (_providerId, modelId) => modelId,
     calls: {
       write: (path, content) => ({ tool: 'write', input: { path, content } }),
+      edit: (path, oldText, newText) => ({ tool: 'edit', input: { path, edits: [{ oldText, newText }] } }),
       ask: askWithAppTool,
     },
     differs: {

@@ -24,6 +24,8 @@ export interface HarnessProgram {
     runIn?(folder: string, command: string): ModelStep[];
     /** The file is named by its full path. */
     write(path: string, text: string): ModelStep;
+    /** Where the program itself would destroy letters that are not stored as UTF-8. */
+    edit?(path: string, before: string, after: string): ModelStep;
     ask?(question: string, options: string[]): ModelStep;
     /** A tool of a server that the app named. */
     ofServer?(server: string, tool: string, input: Record<string, unknown>): ModelStep;

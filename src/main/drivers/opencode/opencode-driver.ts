@@ -38,6 +38,7 @@ import { attachmentTarget } from '../attachment-reference.ts';
 import { estimateMissingCost, type EstimateModelCost } from '../cli-session.ts';
 import { withCommandVariables } from '../command-variables.ts';
 import { cutEntries } from '../history-cut.ts';
+import { lostLettersReason } from '../lost-letters.ts';
 import { ProjectPrograms } from '../project-programs.ts';
 import { withoutHidden } from './account/hidden-providers.ts';
 import { readConnections } from './config/connections.ts';
@@ -645,7 +646,12 @@ export class OpenCodeDriver implements AgentDriver {
         rules.some((own) => isDenied(own, asked.permission, asked.patterns))
       )
         return await this.replyPermission(projectPath, asked.id, 'reject', DENIED_BY_RULE, sessionId);
-      this.#emit({ type: 'permission.asked', sessionId, permission: permissionRequestOf(turn, asked, call) });
+      const permission = permissionRequestOf(turn, asked, call);
+      const isEdit = permission.permission === 'edit' && call?.tool !== 'write';
+      const losses = isEdit ? await Promise.all(permission.patterns.map(lostLettersReason)) : [];
+      const loss = losses.find(Boolean);
+      if (loss) return await this.replyPermission(projectPath, asked.id, 'reject', loss, sessionId);
+      this.#emit({ type: 'permission.asked', sessionId, permission });
     } catch (error) {
       Logger.error(`${this.#protocol.name} permission request failed:`, error);
       await this.replyPermission(projectPath, asked.id, 'reject', 'The call could not be checked. Try it again.').catch(

@@ -1,5 +1,4 @@
-import { isUtf8 } from 'node:buffer';
-import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -11,6 +10,7 @@ import { sensitiveFileTargets, type SensitiveFileTarget } from '../../../../lib/
 import { DEFAULT_BUNDLED_PI_FILE_PATTERNS } from '../../../../lib/types/app-config.ts';
 import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
 import { listOf, textOf, textsIn } from '../../../../lib/wire-readers.ts';
+import { lostLettersReason } from '../../lost-letters.ts';
 import { SENSITIVE_FILES_PERMISSION } from '../../permissions/permission-terms.ts';
 import { QUESTION_TOOL_NAME } from '../../question-tool.ts';
 import {
@@ -70,7 +70,7 @@ export function installToolGate(pi: ExtensionAPI, kit: Kit, worker?: AskingWorke
 
   pi.on('tool_call', async ({ toolName, toolCallId, input }, ctx) => {
     const call = { tool: toolName, input: { ...input }, cwd: ctx.cwd };
-    const refusal = refusalOf(call, kit);
+    const refusal = await refusalOf(call, kit);
     if (refusal !== undefined) return { block: true, reason: refusal };
     for (const gate of gatesOf(call, kit)) {
       const asker = { callId: toolCallId, childSessionId: worker?.childSessionId };
@@ -93,7 +93,7 @@ function isAllowed(tool: string, allowed: readonly string[]): boolean {
 }
 
 /** What nobody is asked about. */
-function refusalOf({ tool, input, cwd }: ToolCall, { files }: Kit): string | undefined {
+async function refusalOf({ tool, input, cwd }: ToolCall, { files }: Kit): Promise<string | undefined> {
   if (!isAllowed(tool, files.allowedTools())) return `The tool ${tool} is not available in this conversation.`;
   if (tool === 'edit') return lostLettersReason(canonicalPath(cwd, textOf(input, 'path') ?? '.'));
   if (!SHELL_TOOLS.has(tool)) return undefined;
@@ -104,14 +104,6 @@ function refusalOf({ tool, input, cwd }: ToolCall, { files }: Kit): string | und
     (stopsProcesses ? unmanagedProcessKillReason(tool, input, cwd) : undefined) ??
     (hasBrowser ? unmanagedBrowserShellReason(tool, input, cwd) : undefined)
   );
-}
-
-/** Pi reads and writes every text as UTF-8, which leaves a mark in place of each letter that it can't read. */
-function lostLettersReason(path: string): string | undefined {
-  const isKept = !statSync(path, { throwIfNoEntry: false })?.isFile() || isUtf8(readFileSync(path));
-  return isKept
-    ? undefined
-    : 'Not executed: the file is not stored as UTF-8, and this tool would destroy its other letters, such as umlauts. Change it with a command that reads and writes it in its own encoding.';
 }
 
 /** The permissions that a call needs, in the order they are asked for. */
