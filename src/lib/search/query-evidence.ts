@@ -24,6 +24,7 @@ export const FILLER_WORDS: ReadonlySet<string> = new Set(
 export function queryWords(text: string): string[] {
   return text
     .normalize('NFC')
+    .replaceAll('ʼ', "'")
     .toLowerCase()
     .matchAll(WORD)
     .take(MAX_WORDS)

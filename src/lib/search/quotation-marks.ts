@@ -1,11 +1,12 @@
-/** Books are full of marks that no key types. */
-const MARKS: Readonly<Record<string, string>> = { "'": "['‘’‚‛]", '"': '["“”„‟]' };
+/** Books are full of marks that no key types, and Ukrainian keyboards have a second apostrophe. */
+const APOSTROPHE = "['‘’‚‛ʼ]";
+const MARKS: Readonly<Record<string, string>> = { "'": APOSTROPHE, ʼ: APOSTROPHE, '"': '["“”„‟]' };
 
 /** A pattern that finds words however their quotation marks are written. Null for words without any, which are found as they stand. */
 export function withAnyQuotationMarks(words: string): string | null {
-  if (!/['"]/.test(words)) return null;
+  if (!/['"ʼ]/.test(words)) return null;
   return words
-    .split(/(['"])/)
+    .split(/(['"ʼ])/)
     .map((part) => MARKS[part] ?? RegExp.escape(part))
     .join('');
 }

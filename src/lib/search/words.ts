@@ -38,7 +38,8 @@ const HALF_WIDTH = Array.from({ length: 56 }, (_, at) => shift(at)('ｦ'))
   .filter(([, plain]) => plain.length === 1);
 /** Letters that many have no key for or don't bother with, and what they write instead. */
 const OTHER_SPELLINGS: readonly (readonly [letter: string, plain: string])[] = [
-  ...Object.entries({ œ: 'oe', Œ: 'OE', æ: 'ae', Æ: 'AE', ß: 'ss', ı: 'i' }),
+  ...Object.entries({ œ: 'oe', Œ: 'OE', æ: 'ae', Æ: 'AE', ß: 'ss', ı: 'i', đ: 'd', Đ: 'D', ł: 'l', Ł: 'L' }),
+  ...Object.entries({ ø: 'o', Ø: 'O', ʼ: "'" }),
   ...Object.entries({ أ: 'ا', إ: 'ا', آ: 'ا', ؤ: 'و', ئ: 'ي', ى: 'ي', ة: 'ه' }),
   ...PLAIN_ROWS.flatMap(([letter, plain, count]) =>
     Array.from({ length: count }, (_, at) => [shift(at)(letter), shift(at)(plain)] as const),
@@ -51,7 +52,7 @@ const TO_PLAIN = new Map<string, string>();
 const FROM_PLAIN = new Map<string, string>();
 for (const [letter, plain] of OTHER_SPELLINGS) {
   const marked = Array.from(MARKS, (mark) => plain.charAt(0) + mark + plain.slice(1)).find(
-    (each) => !FROM_PLAIN.has(each),
+    (each) => !FROM_PLAIN.keys().some((known) => known.startsWith(each)),
   );
   if (!marked) throw new Error(`No mark is left for ${letter}`);
   TO_PLAIN.set(letter, marked);
@@ -66,7 +67,7 @@ const respelled = (text: string): string => text.replace(SPELLED, (letter) => TO
 
 /** The text as the index reads it; most are the same. */
 export function indexedText(text: string): string {
-  if (!/[\u0300-\u1FFF\u2E80-\uFFFFßæÆœŒı]/.test(text)) return text;
+  if (!/[\u0300-\u1FFF\u2E80-\uFFFFßæÆœŒıđĐłŁøØʼ]/.test(text)) return text;
   return respelled(text.normalize('NFC'))
     .replaceAll(BOUND, '')
     .replace(/\p{Co}/gu, ' ')

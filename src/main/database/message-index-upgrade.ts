@@ -3,7 +3,7 @@ import type { Log } from '../base/logger.ts';
 import type { MirrorHost } from './message-search-mirror.ts';
 
 /** The messages from this row on are indexed as `indexed_text` has it today. Another name has all of them looked at again. */
-const INDEXED_FROM_KEY = 'agent_messages_read_from';
+const INDEXED_FROM_KEY = 'agent_messages_respelled_from';
 /** Among the newest of the last start. An older version that ran beside this one has written some since, and knows no such words. */
 const SEEN_KEY = 'agent_messages_indexed_seen';
 const MAX_ROW = Number.MAX_SAFE_INTEGER;

@@ -19,6 +19,9 @@ test('a match is shown and reached also far along its line, in the order of the 
     const chapters = Array.from({ length: 12 }, (_, index) => `Chapter ${index + 1}.md`);
     for (const name of chapters) writeFileSync(join(folder, name), '“It’s only paper (50% of it).”');
     expect((await find(`"it's only paper (50% of it)."`)).locations?.map(({ path }) => path)).toEqual(chapters);
+    writeFileSync(join(folder, 'days.txt'), "п'ятниця\nп’ятниця\nпʼятниця");
+    for (const query of ["п'ят", 'пʼят'])
+      expect((await find(query)).locations?.map(({ line }) => line)).toEqual([1, 2, 3]);
     writeFileSync(join(folder, 'menu.txt'), `Crème brûlée\n${'Crème brûlée'.normalize('NFD')}`);
     expect((await find('CRÈME')).locations?.map(({ line }) => line)).toEqual([1, 2]);
     // A file that is full of it says that there is more.
