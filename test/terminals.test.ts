@@ -107,6 +107,9 @@ test('a clone asks for its password, and a shell outlives the page but not the a
   await page.keyboard.press('ArrowUp');
   await page.locator('.screen .spoken', { hasText: /^sleep 1; echo late$/ }).waitFor({ state: 'attached' });
   await page.keyboard.press('Control+c');
+  // The window names the branch that was chosen there.
+  await page.keyboard.type('git switch -c fix/totals\n');
+  await page.getByRole('region', { name: 'ledger' }).getByText('fix/totals').waitFor();
   // Also when it was more than the terminal keeps.
   await page.keyboard.type('seq 20000\n');
   await page.locator('.screen .spoken', { hasText: /^199\d\d\s/ }).waitFor({ state: 'attached' });

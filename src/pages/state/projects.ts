@@ -44,14 +44,10 @@ export class Projects {
       this.#heardOf.add(projectId);
       reload();
     });
-    // An agent may leave the folder on another branch, or in another place.
     const atWork = new Set<string>();
     api.on('thread:updated', (thread) => {
       if (isAtWork(thread)) atWork.add(thread.id);
-      else if (atWork.delete(thread.id)) {
-        void this.readBranches();
-        void this.lookForFolders();
-      }
+      else if (atWork.delete(thread.id)) this.lookAgain();
     });
     addEventListener('focus', reload);
   }
@@ -61,8 +57,13 @@ export class Projects {
     for (const { id } of projects) this.#heardOf.add(id);
     this.#show(projects);
     // A disk that is slow to answer holds up no list.
-    void this.lookForFolders();
+    this.lookAgain();
+  }
+
+  /** For whoever may have left a folder on another branch, or in another place. */
+  lookAgain(): void {
     void this.readBranches();
+    void this.lookForFolders();
   }
 
   get(id: string): Project | undefined {

@@ -24,7 +24,9 @@ export default function TerminalView({ id, start, onEnd, opens, takesFocus = tru
   const workspace = useWorkspace();
   const terminals = terminalsOf(workspace);
   const host = useRef<HTMLDivElement>(null);
-  const make = useEffectEvent(() => new XtermScreen(workspace.api, id, start, onEnd, opens));
+  const make = useEffectEvent(
+    () => new XtermScreen(workspace.api, id, start, onEnd, opens, () => workspace.projects.lookAgain()),
+  );
   useEffect(() => {
     const place = host.current;
     if (!place) return;

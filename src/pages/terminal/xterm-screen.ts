@@ -44,6 +44,8 @@ export class XtermScreen implements TerminalScreen {
     onEnd: (exitCode: number) => void,
     /** Answers whether it has shown the address; a window of its own does otherwise. */
     opens: (address: string) => boolean = () => false,
+    /** What somebody entered has been answered, if only in part. */
+    onAnswer: () => void = () => {},
   ) {
     const terminal = this.#terminal;
     this.element.className = 'screen';
@@ -55,7 +57,10 @@ export class XtermScreen implements TerminalScreen {
     this.element.append(this.#heard);
     terminal.onWriteParsed(() => {
       clearTimeout(this.#resting);
-      this.#resting = setTimeout(() => this.#tell(), REST_MS);
+      this.#resting = setTimeout(() => {
+        this.#tell();
+        if (this.#lastTyped.endsWith('\r')) onAnswer();
+      }, REST_MS);
     });
     terminal.registerLinkProvider({ provideLinks: (line, answer) => answer(linksOf(terminal, line, opens)) });
     terminal.attachCustomKeyEventHandler((event) => {
