@@ -1271,6 +1271,15 @@ it('asks before a large file is written in its place, and not before a new one t
     true,
   ]);
   expect([`sort new.csv > ${file}`, `cp new.csv ${file}`].map(isAllowed)).toEqual([false, false]);
+  // A program may have named both files before.
+  const inPython = (call: string) => `python3 - <<'E'\nold = '${file}'\nnew = 'new data.csv'\n${call}\nE`;
+  const calls = ['os.replace(new, old)', 'shutil.copyfile(new, old)', "shutil.copy(old, 'kept.csv')"].map(inPython);
+  expect(calls.map(isAllowed)).toEqual([true, false, true]);
+  expect(calls.map((call) => policy.evaluate({ permission: 'bash', commands: [call] }).approved)).toEqual([
+    false,
+    false,
+    true,
+  ]);
 });
 
 it('asks before a tool changes what agents and git go by in the project', () => {

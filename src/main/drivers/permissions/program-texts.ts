@@ -25,9 +25,9 @@ const OPENED_LAST =
 /** As a table, a picture or a list of numbers does with itself. */
 const SAVING_CALL =
   /\.(?:to_(?:csv|excel|feather|hdf|json|parquet|pickle|stata|xml)|save(?:fig|txt|z)?)\(\s*["'`]([^"'`\n]{1,400})["'`](?![^()\n]{0,200}\bmode\s*=\s*["']a)/g;
-/** From one file to another. */
+/** From one file to another, in their own words or by names that the program gave them before. */
 const PLACING_CALL =
-  /\b(shutil\.(?:copy\w*|move)|os\.(?:rename|replace)|(?:copyFile|cp|rename)(?:Sync)?)\(\s*["'`]([^"'`\n]{1,400})["'`]\s*,\s*["'`]([^"'`\n]{1,400})["'`]/g;
+  /\b(shutil\.(?:copy\w*|move)|os\.(?:rename|replace)|(?:copyFile|cp|rename)(?:Sync)?)\(\s*(?:["'`]([^"'`\n]{1,400})["'`]\s*,\s*["'`]([^"'`\n]{1,400})["'`]|([^,\n]{1,200}?)\s*,\s*(["'`][^"'`\n]{1,400}["'`]|[A-Za-z_]\w{0,40})(?=\s{0,9}[,)]))/g;
 /** What a loop has found, each under its own name, as in `shutil.move(str(p), folder / p.name)` and `p.rename(folder / p.name)`. */
 const PLACING_FOUND =
   /\b(?:(?:shutil\.move|os\.(?:rename|replace))\(\s{0,9}(?:str\(\s{0,9})?([a-z_]\w{0,40})\)?\s{0,9},\s{0,9}(?:str\(\s{0,9})?|([a-z_]\w{0,40})\.(?:rename|replace)\(\s{0,9})([a-z_]\w{0,40}|["'][^"'\n]{1,400}["'])\s{0,9}\/\s{0,9}(?:\1|\2)\.name\b/gi;
@@ -105,6 +105,10 @@ function readCommands(text: string): string {
     return path === undefined ? name : itself === undefined ? `"${path}"` : `Path("${path}")`;
   });
   const pathOf = (path: string): string => (path.startsWith('~') ? path : posixWord(path));
+  const fileOf = (word: string): string | undefined => {
+    const path = /^["'`]/.test(word) ? word.slice(1, -1) : named.get(word);
+    return path?.includes('*') ? undefined : path;
+  };
   const entered = Array.from(plain.matchAll(ENTERING_CALL), ([, path = '']) => `cd ${pathOf(path)}`);
   return [
     // Of several, nobody can tell here which holds.
@@ -116,11 +120,13 @@ function readCommands(text: string): string {
     ...Array.from(plain.matchAll(WRITING_SOMEWHERE), ([, path = '']) => `: >> ${pathOf(path)}*`),
     ...Array.from(plain.matchAll(OPENED_LAST), ([, perl, last = '']) => `: > ${pathOf(perl ?? last)}`),
     ...Array.from(plain.matchAll(SAVING_CALL), ([, path = '']) => `: > ${pathOf(path)}`),
-    ...Array.from(
-      plain.matchAll(PLACING_CALL),
-      ([, call = '', from = '', to = '']) =>
-        `${/move|rename|replace/.test(call) ? 'mv' : 'cp'}${INTO_FOLDER.test(call) ? '' : ' -T'} ${pathOf(from)} ${pathOf(to)}`,
-    ),
+    ...Array.from(plain.matchAll(PLACING_CALL), ([, call = '', file, place, given = '', name = '']) => {
+      const to = place ?? fileOf(name);
+      // What only the program knows still takes the place of a file that is known.
+      const from = file ?? fileOf(given) ?? (INTO_FOLDER.test(call) ? undefined : `${to}.new`);
+      if (from === undefined || to === undefined) return '';
+      return `${/move|rename|replace/.test(call) ? 'mv' : 'cp'}${INTO_FOLDER.test(call) ? '' : ' -T'} ${pathOf(from)} ${pathOf(to)}`;
+    }),
     ...Array.from(plain.matchAll(PLACING_FOUND), ([, found, itself = '', folder = '']) => {
       const [from, to] = [named.get(found ?? itself), named.get(folder) ?? literalsIn(folder)[0]];
       return from === undefined || to === undefined ? '' : `mv ${pathOf(from)} ${pathOf(to)}/`;
