@@ -110,6 +110,9 @@ export interface PermissionDecision {
 export const PROJECT_PROGRAMS_PERMISSION = 'project-programs';
 /** Raised by the app before a turn in a project whose files are all gone. */
 export const EMPTY_FOLDER_PERMISSION = 'empty-folder';
+/** Claude Code shows its plan and waits for the word to begin. */
+export const PLAN_PERMISSION = 'ExitPlanMode';
+export const PLAN_QUESTION = 'Go ahead with this plan?';
 /** Raised by the app before it calls a tool of a tool server for an agent. */
 export const SERVER_TOOL_PERMISSION = 'server_tool';
 

@@ -4,15 +4,19 @@ import { cutText } from '../../lib/text-bounds.ts';
 import { commandSteps, type CommandStep } from '../../lib/commands/command-steps.ts';
 import { toolInWords } from '../../lib/conversation/tool-call-labels.ts';
 import { toolKindOf } from '../../lib/conversation/tool-names.ts';
+import { isUnrestrictedLevel } from '../../lib/permission-level.ts';
 import type { PermissionRequest } from '../../lib/types/agent-event.ts';
 import {
   EMPTY_FOLDER_PERMISSION,
+  PLAN_PERMISSION,
+  PLAN_QUESTION,
   PROJECT_PROGRAMS_PERMISSION,
   type PermissionReply,
 } from '../../lib/types/permission.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { directoryOf } from '../../lib/workspace/former-directories.ts';
+import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { argumentLines, commandOf, within } from '../conversation/steps/tool-line.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -42,12 +46,15 @@ export function PermissionCard({
   const { waiting, api } = useWorkspace();
   const { content: instead, change: setInstead } = useUnsaved<string>(insteadKey(thread.id, request.id));
   const [busy, setBusy] = useState(false);
-  const critical = request.policy?.risk === 'critical';
   const always = request.policy?.always;
   const { title, about, steps, isCode, command } = askedFor(request, directoryOf(thread));
+  const plan = planIn(request);
+  const risk = plan === undefined ? request.policy?.risk : undefined;
+  const critical = risk === 'critical';
+  const goesOn = plan !== undefined && isUnrestrictedLevel(thread.turnModel?.permissionLevel ?? 'auto_review');
 
   // The command and the tool stand above; they need no second telling.
-  const reason = request.policy && shortReason(request.policy.reason, command);
+  const reason = plan === undefined && request.policy && shortReason(request.policy.reason, command);
 
   const reply = (answer: PermissionReply, instruction?: string) => {
     if (busy) return;
@@ -69,30 +76,35 @@ export function PermissionCard({
     <CardFrame
       mark="command"
       label="Permission request"
-      title={single?.title ?? title}
+      title={single?.title ?? (plan === undefined ? title : PLAN_QUESTION)}
       focus={focus}
       {...(instead === null && { onKey })}
       // Whoever writes what to do instead allows nothing.
       onConfirm={instead === null ? () => reply('once') : sayInstead}
-      aside={critical ? <b>Critical</b> : request.policy?.risk === 'high' && <b>High risk</b>}
+      aside={critical ? <b>Critical</b> : risk === 'high' && <b>High risk</b>}
       asked={
         <>
           {about && <p className="why">{about}</p>}
-          {single?.body ?? (
-            <ol className={steps.some((step) => step.effect) ? 'steps' : 'steps bare'}>
-              {steps.map((step, index) => (
-                <li key={index} className={step.harm && 'harm'}>
-                  <i>{steps.length > 1 && index + 1}</i>
-                  {isCode ? (
-                    <code>{command === undefined ? showMarks(step.text) : marked(step)}</code>
-                  ) : (
-                    <span>{showMarks(step.text)}</span>
-                  )}
-                  {step.effect && <span>{showMarks(step.effect)}</span>}
-                </li>
-              ))}
-            </ol>
-          )}
+          {single?.body ??
+            (plan !== undefined ? (
+              <div className="why">
+                <Markdown text={plan} />
+              </div>
+            ) : (
+              <ol className={steps.some((step) => step.effect) ? 'steps' : 'steps bare'}>
+                {steps.map((step, index) => (
+                  <li key={index} className={step.harm && 'harm'}>
+                    <i>{steps.length > 1 && index + 1}</i>
+                    {isCode ? (
+                      <code>{command === undefined ? showMarks(step.text) : marked(step)}</code>
+                    ) : (
+                      <span>{showMarks(step.text)}</span>
+                    )}
+                    {step.effect && <span>{showMarks(step.effect)}</span>}
+                  </li>
+                ))}
+              </ol>
+            ))}
           {reason && <p className="why">{reason}</p>}
           {always && <p className="why">“Allow always” holds {always}.</p>}
         </>
@@ -106,7 +118,8 @@ export function PermissionCard({
             disabled={busy}
             onClick={() => reply('once')}
           >
-            Allow once<kbd>{showKeys('Mod Enter', api.windowInfo.platform)}</kbd>
+            {plan === undefined ? 'Allow once' : 'Go ahead'}
+            <kbd>{showKeys('Mod Enter', api.windowInfo.platform)}</kbd>
           </button>
           {always && (
             <button type="button" className="plain" disabled={busy} onClick={() => reply('always')}>
@@ -122,7 +135,7 @@ export function PermissionCard({
             </button>
           )}
           <span className="push" />
-          <Deadline expiresAt={request.policy?.expiresAt} end="Rejected" />
+          <Deadline expiresAt={request.policy?.expiresAt} end={goesOn ? 'Goes on without you' : 'Rejected'} />
         </div>
       ) : (
         <form
@@ -158,6 +171,12 @@ export function PermissionCard({
       )}
     </CardFrame>
   );
+}
+
+/** What Claude Code wants to do, all of it: nobody agrees to what they can't read. */
+function planIn({ permission, metadata: { input } }: PermissionRequest): string | undefined {
+  const plan = permission === PLAN_PERMISSION && isRecord(input) ? input['plan'] : undefined;
+  return typeof plan === 'string' ? plan : undefined;
 }
 
 function shortReason(reason: string, command: string | undefined): string {

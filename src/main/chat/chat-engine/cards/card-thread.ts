@@ -3,6 +3,7 @@ import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { PermissionRequest } from '../../../../lib/types/agent-event.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { AutoAnswerReport } from '../../../../lib/types/auto-answer.ts';
+import { PLAN_PERMISSION, PLAN_QUESTION } from '../../../../lib/types/permission.ts';
 import { permissionCommands } from '../../../ipc/validation/card-answers.ts';
 import { maskText } from '../../../base/secret-masks.ts';
 import { mayPass } from '../../../database/sqlite-errors.ts';
@@ -140,20 +141,24 @@ export const reportExpiredPermission = (
   host: ChatEngine,
   { projectId, threadId }: Pick<CardOwner, 'projectId' | 'threadId'>,
   { id, permission, patterns, metadata }: PermissionRequest,
+  picked: 'Allow once' | 'Reject' = 'Reject',
 ): Promise<void> =>
   reportAutoAnswer(host, {
     id,
     kind: 'permission',
-    outcome: 'expired',
+    outcome: picked === 'Reject' ? 'expired' : 'auto-answered',
     projectId,
     threadId,
     at: Date.now(),
     entries: [
       {
-        prompt: maskText(threadId, permissionCommands(metadata)[0] ?? [permission, ...patterns].join(' ')),
+        prompt:
+          permission === PLAN_PERMISSION
+            ? PLAN_QUESTION
+            : maskText(threadId, permissionCommands(metadata)[0] ?? [permission, ...patterns].join(' ')),
         header: 'Permission',
         options: ['Allow once', 'Allow always', 'Reject'],
-        picked: 'Reject',
+        picked,
       },
     ],
   });

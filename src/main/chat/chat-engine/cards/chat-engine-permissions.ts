@@ -16,12 +16,15 @@ import type { PendingPermission } from '../../../../lib/types/pending-permission
 import {
   EMPTY_FOLDER_PERMISSION,
   PERMISSION_REPLIES,
+  PLAN_PERMISSION,
   PROJECT_PROGRAMS_PERMISSION,
 } from '../../../../lib/types/permission.ts';
 import type { PermissionAnswer, PermissionDecision, PermissionReply } from '../../../../lib/types/permission.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
+import { isAssistantRunThread, isOrchestrationChildThread } from '../../../../lib/workspace/thread-roles.ts';
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import { DEFAULT_APPROVAL_TTL_MS, PermissionPolicy } from '../../../drivers/permissions/permission-policy.ts';
 import { policyRequestOf } from '../../../drivers/permissions/policy-request.ts';
@@ -55,6 +58,10 @@ const RELEASES_PER_TURN = 8;
 /** Who decided what the user had allowed before. */
 const ALLOWED_FOR_GOOD = 'user:always';
 const TIMED_OUT = 'policy:timeout';
+
+/** Nobody reads the plans of other threads before their agents begin. */
+const isLedByUser = (thread: Thread): boolean =>
+  !thread.dispatchOrigin && !isOrchestrationChildThread(thread) && !isAssistantRunThread(thread);
 
 /** Guarded actions of agents: judged by the policy, else put before the user. */
 export class ChatEnginePermissions extends EngineUnit {
@@ -166,7 +173,9 @@ export class ChatEnginePermissions extends EngineUnit {
       ...(settleBrowserAction && { settleBrowserAction }),
     };
     const asksItself = isGatewayRequest(request, state.gatewayToolNames ?? new Set());
-    if (!confinement && (policy.approved || asksItself))
+    // Whoever lets an agent do anything has not agreed to a plan yet.
+    const isForReader = request.permission === PLAN_PERMISSION && thread !== undefined && isLedByUser(thread);
+    if (!confinement && ((policy.approved && !isForReader) || asksItself))
       return this.#grant(card, asksItself ? 'gateway' : `policy:${policy.decision}`);
     if (refusal !== undefined) {
       await this.#tellDriver(card, this.#driverOf(card), 'reject', refusal);
@@ -550,7 +559,10 @@ export class ChatEnginePermissions extends EngineUnit {
     delete card.expiresAt;
     const { permission } = card.request;
     const minutes = Math.max(1, Math.round(timeoutMs / MINUTE_MS));
-    await reportExpiredPermission(this.host, card.session, card.request);
+    // An agent that may do anything goes on with its plan.
+    const goesOn = card.policy.approved;
+    await reportExpiredPermission(this.host, card.session, card.request, goesOn ? 'Allow once' : 'Reject');
+    if (goesOn) return this.#settle(card, 'once', TIMED_OUT);
     await this.#settle(
       card,
       'reject',

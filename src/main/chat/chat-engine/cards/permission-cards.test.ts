@@ -523,6 +523,30 @@ test('nobody answers for the user, and the time runs only while they are away', 
   ]);
 });
 
+test('a plan waits for the word of its reader also where its agent may do anything, and goes on once they are gone', async () => {
+  await using fixture = await app();
+  const { claude, engine, project } = fixture;
+  const config = await engine.storage.getConfig();
+  vi.spyOn(engine.storage, 'getConfig').mockResolvedValue({ ...config, questionTimeoutMs: 20 });
+  const free = { ...engine.sessionRegistry.get('one')!, permissionLevel: 'full_access' as const };
+  registerSession(engine, free);
+  touchUserActivity(engine);
+  const call = { patterns: [], metadata: { tool: 'ExitPlanMode', input: { plan: '1. Move the reports' } } };
+  claude.ask({ sessionId: 'one', id: 'plan', permission: 'ExitPlanMode', ...call });
+  await fixture.cards('t-one', 1);
+  expect(claude.replyPermission).not.toHaveBeenCalled();
+  engine.state.lastUserActivityAt = 0;
+  await fixture.permissions.schedulePermissionTimeout(engine.state.pendingPermissions.get('plan')!);
+  await vi.waitFor(() =>
+    expect(claude.replyPermission).toHaveBeenCalledWith(project, 'plan', 'once', undefined, 'one'),
+  );
+
+  await engine.threadManager.updateThread(TEST_PROJECT, 't-one', { assistantTaskId: 'nightly' });
+  touchUserActivity(engine);
+  claude.ask({ sessionId: 'one', id: 'run', permission: 'ExitPlanMode', ...call });
+  await vi.waitFor(() => expect(claude.replyPermission).toHaveBeenCalledTimes(2));
+});
+
 test("only what a finished call really made counts as the session's own", async () => {
   await using fixture = await app();
   const { engine, permissions, project } = fixture;
