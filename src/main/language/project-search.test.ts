@@ -14,7 +14,7 @@ test('a match is shown and reached also far along its line, in the order of the 
     writeFileSync(join(folder, 'a.txt'), `  const total = 1;\n${'é'.repeat(500)} const total = 2;\n`);
     expect((await find('total')).locations).toEqual([
       { path: 'a.txt', line: 1, character: 8, preview: 'const total = 1;' },
-      { path: 'a.txt', line: 2, character: 507, preview: `…${'é'.repeat(17)} const total = 2;` },
+      { path: 'a.txt', line: 2, character: 507, preview: `…${'é'.repeat(5)} const total = 2;` },
     ]);
     const chapters = Array.from({ length: 12 }, (_, index) => `Chapter ${index + 1}.md`);
     for (const name of chapters) writeFileSync(join(folder, name), '“It’s only paper (50% of it).”');

@@ -12,8 +12,8 @@ const TIMEOUT_MS = 5_000;
 const MAX_HITS = 200;
 const MAX_HITS_OF_FILE = 20;
 const MAX_PREVIEW = 240;
-/** So much of a long line is shown before what was found in it. */
-const BEFORE_MATCH = 24;
+/** So much of a long line is shown before what was found in it, which a narrow list has to show, too. */
+const BEFORE_MATCH = 12;
 /** As names stand in a list of files. */
 const { compare } = new Intl.Collator(undefined, { numeric: true });
 

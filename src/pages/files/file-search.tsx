@@ -2,6 +2,7 @@ import { Search } from 'lucide-react';
 import { useState, type KeyboardEvent } from 'react';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
 import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
+import { enterText } from './file-body.tsx';
 import { folderOf, nameOf } from './path-names.ts';
 import { ideOf } from '../ide/ide.ts';
 import { reach } from '../state/file-place.ts';
@@ -28,6 +29,7 @@ export function FileSearch({ folder, children }: { folder: WorkFolder; children:
     setText('');
     void tree.reveal(entry.path);
     void files.show(entry.path);
+    enterText();
   };
   const searchTexts = () => {
     ide.query.set({ ...ide.query.get(), words: query });
@@ -44,6 +46,11 @@ export function FileSearch({ folder, children }: { folder: WorkFolder; children:
     event.preventDefault();
     event.stopPropagation();
   };
+  const toTexts = !parseRemoteScopeKey(place.scopeBucketId) && (
+    <button type="button" className="quiet small" onClick={searchTexts}>
+      Search the text of all files
+    </button>
+  );
   return (
     <>
       <label className="find">
@@ -67,35 +74,31 @@ export function FileSearch({ folder, children }: { folder: WorkFolder; children:
       ) : query && answer?.failure !== undefined ? (
         <FailedAnswer of={answer} />
       ) : query && !found.length ? (
-        <p className="none">
-          No file is called that.{' '}
-          {!parseRemoteScopeKey(place.scopeBucketId) && (
-            <button type="button" className="quiet small" onClick={searchTexts}>
-              Search their text
-            </button>
-          )}
-        </p>
+        <p className="none">No file is called that. {toTexts}</p>
       ) : query ? (
-        <div id="found-files" className="scroll tree" role="listbox" aria-label="Found files">
-          {found.map((entry, index) => (
-            <button
-              key={entry.path}
-              id={`found-file-${index}`}
-              type="button"
-              role="option"
-              className="item change"
-              aria-selected={index === at}
-              tabIndex={-1}
-              title={entry.path}
-              onClick={() => open(entry)}
-            >
-              <span className="name">
-                {nameOf(entry.path)}
-                <span className="dir">{folderOf(entry.path)}</span>
-              </span>
-            </button>
-          ))}
-        </div>
+        <>
+          <div id="found-files" className="scroll tree" role="listbox" aria-label="Found files">
+            {found.map((entry, index) => (
+              <button
+                key={entry.path}
+                id={`found-file-${index}`}
+                type="button"
+                role="option"
+                className="item change"
+                aria-selected={index === at}
+                tabIndex={-1}
+                title={entry.path}
+                onClick={() => open(entry)}
+              >
+                <span className="name">
+                  {nameOf(entry.path)}
+                  <span className="dir">{folderOf(entry.path)}</span>
+                </span>
+              </button>
+            ))}
+          </div>
+          {toTexts && <p className="none">{toTexts}</p>}
+        </>
       ) : (
         children
       )}

@@ -297,7 +297,9 @@ function TextSearch({ folder, ide }: { folder: WorkFolder; ide: Ide }) {
       {found && <UnseenText files={folder.files} reader="The search" onSaved={searchAgain} />}
       {found && <FoundPlaces found={found} folder={folder} ide={ide} />}
       {found?.locations?.length === 0 && (
-        <StateLine mark="todo">Hidden, ignored and very large files are not searched.</StateLine>
+        <StateLine mark="todo">
+          Hidden, ignored and very large files are not searched, nor are Word documents and texts in old encodings.
+        </StateLine>
       )}
     </>
   );
