@@ -31,7 +31,8 @@ describe.skipIf(!TestDesktop.isAvailable())('on a bare desktop (needs Xvfb, open
     home.makeFolder('work/ledger-api/src');
     home.makeFolder('.hidden');
     await using app = await RunningApp.start(home, { display: desktop.display });
-    const openFolder = () => app.page.getByRole('button', { name: /^Open a folder/ }).click();
+    // Twice, as many people click: one dialog comes.
+    const openFolder = () => app.page.getByRole('button', { name: /^Open a folder/ }).dblclick();
 
     const cancelled = await nextDialog(app, openFolder);
     const closed = cancelled.waitForEvent('close');

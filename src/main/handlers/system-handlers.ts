@@ -55,21 +55,28 @@ const ATTACHMENT_FILTERS: FileFilter[] = [
 ];
 const ICON_FILTERS: FileFilter[] = [{ name: 'Images', extensions: ['png', 'ico', 'jpg', 'jpeg', 'svg', 'webp'] }];
 
+const DOUBLE_CLICK_MS = 500;
+
 type RememberedFolder = 'lastFolderDialogPath' | 'lastAttachmentDialogPath';
 
 /** Native pickers and save dialogs, and the clipboard. */
 export function registerSystemHandlers(context: SystemHandlerContext): void {
   const { ipc, shell, storage, privilegedIpc } = context;
 
+  let asked: { title: string; at: number } | undefined;
   const open = async (options: OpenDialogOptions, remembered?: RememberedFolder): Promise<readonly string[]> => {
-    const defaultPath = remembered && (await storage.getConfig())[remembered];
-    return (
-      (await shell.dialogs.showOpen({
-        ...options,
-        ...(defaultPath && { defaultPath }),
-        ...dialogParent(shell.windows),
-      })) ?? []
-    );
+    const { title } = options;
+    const at = performance.now();
+    // Each click of a double-click asks, and a second dialog would stand behind the first.
+    if (asked?.title === title && at - asked.at < DOUBLE_CLICK_MS) return [];
+    asked = { title, at };
+    try {
+      const defaultPath = remembered && (await storage.getConfig())[remembered];
+      const parent = dialogParent(shell.windows);
+      return (await shell.dialogs.showOpen({ ...options, ...(defaultPath && { defaultPath }), ...parent })) ?? [];
+    } finally {
+      asked = undefined;
+    }
   };
   const remember = (name: RememberedFolder, folder: string) =>
     storage.updateConfig((config) => ({ ...config, [name]: folder }));
