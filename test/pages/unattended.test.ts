@@ -87,6 +87,17 @@ test('a conversation offers its follow-ups, and shows the questions of threads i
   await offer.getByRole('button', { name: 'Cancel' }).click();
   await offer.waitFor({ state: 'detached' });
 
+  // Whoever answers late needs no reminder of the question.
+  await page.evaluate(() => {
+    const entries = [{ prompt: 'Which format?', options: [], picked: null }];
+    const answer = { kind: 'question', outcome: 'expired', projectId: 'ledger-api', threadId: 'retries' } as const;
+    standIn.emit('assistant:autoAnswersChanged', [{ ...answer, id: 'late', entries, at: Date.now() }]);
+  });
+  await page.getByRole('group', { name: 'Ran out' }).waitFor();
+  await message(page).fill('As a table');
+  await page.keyboard.press('Enter');
+  await soon(() => callsOf(page, 'assistant:dismissAutoAnswer')).toEqual([['late']]);
+
   await page.evaluate(() => void standIn.changeThread('table', { coordinatorThreadId: 'retries' }));
   const card = page.getByRole('main').getByRole('region', { name: 'Make the invoice table' });
   await card.getByRole('button', { name: 'Make the invoice table' }).waitFor();
