@@ -77,7 +77,7 @@ export function FileSearch({ folder, children }: { folder: WorkFolder; children:
         <p className="none">No file is called that. {toTexts}</p>
       ) : query ? (
         <>
-          <div id="found-files" className="scroll tree" role="listbox" aria-label="Found files">
+          <div id="found-files" className="scroll" role="listbox" aria-label="Found files">
             {found.map((entry, index) => (
               <button
                 key={entry.path}
