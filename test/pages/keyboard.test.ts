@@ -91,6 +91,12 @@ test('what is typed once a button has gone with what it closed is for the agent'
   await notice.click();
   await page.keyboard.type('c');
   await soon(() => message(page).inputValue()).toBe('abc');
+
+  // A failure stays until it is closed, also over a terminal that takes all keys.
+  await page.evaluate(() => standIn.emit('app:toast', { type: 'error', message: 'It failed.' }));
+  await notice.waitFor();
+  await command(page, 'close the notice');
+  await notice.waitFor({ state: 'detached' });
 });
 
 test('a double click opens or makes what one click does', async () => {

@@ -1,5 +1,6 @@
 import { Bell } from 'lucide-react';
 import type { Feature } from '../feature.ts';
+import { lifetimeOf } from '../state/notices.ts';
 import { later } from '../ui/later.tsx';
 import { followAlerts } from './alerts.ts';
 import { inboxOf } from './inbox.ts';
@@ -10,17 +11,20 @@ export const notifications: Feature = {
     workspace.api.on('thread:deleted', (thread) => inboxOf(workspace).forget(thread));
     workspace.api.on('notification:threadClicked', (news) => void workspace.openNews(news));
   },
-  // A notice goes after a while, and lies many stops of Tab away.
+  // A notice goes after a while or covers what is below it, and lies many stops of Tab away.
   commandsNow: ({ notices }) =>
-    notices.list.get().flatMap(({ id, message, action, also }) =>
-      [action, also].flatMap((way) => {
+    notices.list.get().flatMap((notice) => {
+      const { id, message, action, also } = notice;
+      const close = lifetimeOf(notice) === undefined && { label: 'Close the notice', run: () => undefined };
+      return [action, also, close].flatMap((way) => {
+        if (!way) return [];
         const run = () => {
-          way?.run();
+          way.run();
           notices.dismiss(id);
         };
-        return way ? [{ title: way.label, where: message, also: 'notice undo', run }] : [];
-      }),
-    ),
+        return [{ title: way.label, where: message, also: 'notice undo', run }];
+      });
+    }),
   RailSection: later(async () => (await import('./unread.tsx')).Unread, { ahead: true }),
   settingsPages: [
     {
