@@ -39,7 +39,8 @@ export function returnFocusAfterWork(): void {
     // A dialog that closes, or whatever took its place, may take the keyboard itself, and hand it on if it goes at once.
     requestAnimationFrame(() => {
       if (document.activeElement !== document.body || last !== before) return;
-      const isThere = (each: HTMLElement): boolean => each.isConnected && each.matches(STOPS) && each.checkVisibility();
+      const isThere = (each: HTMLElement): boolean =>
+        each.isConnected && each.matches(STOPS) && each.checkVisibility({ visibilityProperty: true });
       if (card?.isConnected) return card.focus({ preventScroll: true });
       const newIn = (place: Element | null | undefined): HTMLElement | undefined =>
         [...(place?.isConnected ? place.querySelectorAll<HTMLElement>(STOPS) : [])].find(
