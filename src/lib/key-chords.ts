@@ -64,7 +64,7 @@ export const keyInputOf = (event: KeyEvent): Omit<KeyInput, 'withheld'> => ({
   repeat: event.repeat,
 });
 
-type Press = Pick<KeyInput, 'key' | 'code' | 'keyCode' | 'shift'>;
+type Press = Pick<KeyInput, 'key' | 'code' | 'keyCode' | 'shift'> & Partial<Pick<KeyInput, 'control' | 'meta'>>;
 
 /** What a press says in shortcuts: as it was typed and, where that is no Latin letter, as it is meant. */
 export function readingsOf<Pressed extends Press>(press: Pressed): Pressed[] {
@@ -78,12 +78,13 @@ export const readKey = <Pressed extends Press>(press: Pressed): Pressed => ({ ..
 /** The key as shortcuts name it, in lower case. */
 export const keyOf = (event: KeyEvent): string => readKey(keyInputOf(event)).key.toLowerCase();
 
-function meaningOf({ key, code, keyCode, shift }: Press): Pick<Press, 'key' | 'shift'> | undefined {
+function meaningOf({ key, code, keyCode, shift, control, meta }: Press): Pick<Press, 'key' | 'shift'> | undefined {
   // A Latin letter, or a key with a name, such as F5.
   if (/^(?:[a-z ]|[A-Z][A-Za-z\d]*)$/.test(key)) return undefined;
   const own = String.fromCharCode(keyCode);
-  // French keys write their digits only with Shift. One of them writes the minus that zooms out.
-  if (/[A-Z]/.test(own) || (/\d/.test(own) && !shift && !/[-+\d]/.test(key))) return { key: own.toLowerCase(), shift };
+  // French and Czech keys write their digits only with Shift. Two of them write the minus and the plus that zoom.
+  const isDigit = /\d/.test(own) && !shift && !(control || meta ? /[-+\d]/ : /\d/).test(key);
+  if (/[A-Z]/.test(own) || isDigit) return { key: own.toLowerCase(), shift };
   if (/^(?!\p{Script=Latin})[\p{L}\p{M}]/u.test(key))
     return { key: SIGNS[code] ?? code.replace(/^(?:Key|Digit)/, '').toLowerCase(), shift };
   // Plus and equals share a key on some layouts and not on others; both zoom in.

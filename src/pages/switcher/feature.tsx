@@ -33,19 +33,23 @@ function followKeys(workspace: Workspace): void {
   const { api, navigation } = workspace;
   const stops = switcherOf(workspace);
   let isHeld = false;
+  /** Sticky keys let go of Ctrl before Tab comes. Enter takes the chosen one then. */
+  let isUp = false;
   const onKeyDown = (event: KeyboardEvent): void => {
     isHeld = event.ctrlKey;
+    if (event.key === 'Control') isUp = false;
     if (!isHeld || event.key !== 'Tab' || event.altKey || event.metaKey) return;
     // A web page's keys go to the main process, which reports this one.
     const isElsewhere = event.target instanceof Element && event.target.closest('[data-foreign-keys]');
     if (isElsewhere || document.querySelector('.dialog, [data-shortcut-capture]')) return;
     event.preventDefault();
     event.stopPropagation();
-    stops.step(event.shiftKey ? -1 : 1, true);
+    stops.step(event.shiftKey ? -1 : 1, !isUp);
   };
   const onKeyUp = ({ key }: KeyboardEvent): void => {
     if (key !== 'Control') return;
     isHeld = false;
+    isUp = true;
     stops.release();
   };
   addEventListener('keydown', onKeyDown, true);
