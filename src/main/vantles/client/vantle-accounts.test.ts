@@ -15,6 +15,8 @@ test('sign-ins that were copied to a machine are deleted there, and come back wi
   const accounts = new VantleAccounts(service, { environment: () => ({ CODEX_HOME: folder }) });
   const account = { id: 'work', harnessId: 'codex', containerKind: 'managed' } as const;
   const nothing = { accounts: [], hasGitKey: false };
+  const own = new VantleAccounts(service, { environment: () => ({ CODEX_HOME: '/nowhere' }) });
+  await own.sync(VANTLE, { id: 'codex.default', harnessId: 'codex', containerKind: 'legacy-default' });
   expect(await accounts.copied(VANTLE)).toEqual(nothing);
   for (let turn = 0; turn < 2; turn += 1) {
     await accounts.sync(VANTLE, account);

@@ -89,9 +89,14 @@ export class VantleAccounts {
         throw error;
       }
     };
+    const root = `${vantleDataRoot(home)}/accounts`;
+    // An agent that is signed in there by itself has an empty folder.
+    const accounts = await Promise.all(
+      (await namesIn(root)).map(async (id) => ((await namesIn(`${root}/${id}`)).length > 0 ? [id] : [])),
+    );
     const keys = new Set([VANTLE_GIT_IDENTITY, VANTLE_MIRRORED_GIT_IDENTITY].map((path) => posix.basename(path)));
     return {
-      accounts: await namesIn(`${vantleDataRoot(home)}/accounts`),
+      accounts: accounts.flat(),
       hasGitKey: (await namesIn(`${home}/.ssh`)).some((name) => keys.has(name)),
     };
   }

@@ -28,7 +28,7 @@ test('A saved machine is reached, and no longer once its key was replaced by a w
     ssh,
     { disposeChannel: () => undefined, warm: async () => undefined, forgetSetup: async () => undefined },
     {
-      copied: async () => ({ accounts: ['a', 'gone'], hasGitKey: true }),
+      copied: async () => ({ accounts: ['a', 'claude-code.default', 'gone'], hasGitKey: true }),
       forget,
       list: async () => [{ id: 'a', harnessId: 'codex' } as HarnessAccount],
     },
@@ -51,7 +51,7 @@ test('A saved machine is reached, and no longer once its key was replaced by a w
   await expect(page.invoke('vantle:save', { ...settings, id: 'a/b' })).rejects.toThrow('Vantle ID is not a valid id');
 
   expect(await page.invoke('vantle:copiedAccounts', id)).toEqual({
-    harnessIds: ['codex', null],
+    harnessIds: ['codex', 'claude-code', null],
     hasGitKey: true,
   });
   // It stays as long as the sign-ins that were to go with it.

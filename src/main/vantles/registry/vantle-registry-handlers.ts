@@ -1,7 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
+import { AGENTS } from '../../../lib/agents.ts';
 import { validateEntityId, validateStringList } from '../../../lib/validation.ts';
 import { LOCAL_VANTLE_ID } from '../../../lib/vantles/vantle.ts';
 import type { HarnessAccount } from '../../../lib/types/harness.ts';
+import { legacyHarnessAccountId } from '../../../lib/workspace/thread-account.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
 import type { VantleAccounts } from '../client/vantle-accounts.ts';
 import type { VantleService } from '../client/vantle-service.ts';
@@ -45,7 +47,11 @@ export function registerVantleRegistryHandlers(
   ipc.handle('vantle:reorder', (_event, ids) => registry.reorder(validateStringList(ids, 'The order of Vantles')));
   ipc.handle('vantle:copiedAccounts', async (_event, id) => {
     const { accounts: copied, hasGitKey } = await accounts.copied(vantleId(id));
-    const known = new Map((await accounts.list()).map((account) => [account.id, account.harnessId]));
+    const known = new Map([
+      // These are on record only once somebody has looked at them.
+      ...AGENTS.map((agent) => [legacyHarnessAccountId(agent.id), agent.id] as const),
+      ...(await accounts.list()).map((account) => [account.id, account.harnessId] as const),
+    ]);
     return { harnessIds: [...new Set(copied.map((each) => known.get(each) ?? null))], hasGitKey };
   });
   ipc.handle('vantle:remove', async (_event, id, deleteAccounts) => {
