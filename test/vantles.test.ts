@@ -101,6 +101,7 @@ test.runIf(hasOwnUsers)('a bare machine is added, trusted and set up, and a thre
     await openVantles();
     await pick(page, 'More about rack', 'Remove…');
     await see(page, 'What you wrote in from-the-rack.txt is not saved.');
+    await see(page, /What this thread has not pushed lies on rack alone/);
     await look(app, 'vantle-remove');
     await answer(page, 'Save first');
     await expect.poll(() => machine.run('cat work/from-the-rack.txt'), PATIENCE).toMatch(/says also hello/);

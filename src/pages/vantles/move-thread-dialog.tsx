@@ -78,7 +78,11 @@ export function MoveThreadDialog({
               : 'Cloned from GitHub with the next message, on its default branch. What is not pushed stays here.',
           },
           { value: 'copy', label: 'In a copy of the folder it has now', note: 'You see first how much is copied.' },
-          { value: 'folder', label: 'In a folder that is there' },
+          {
+            value: 'folder',
+            label: 'In a folder that is there',
+            note: 'As it stands. What was changed here stays here.',
+          },
         ]}
       />
       {way === 'folder' && <FolderField vantleId={vantleId} value={path} onChange={setPath} />}

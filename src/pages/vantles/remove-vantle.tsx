@@ -37,9 +37,20 @@ export function RemoveVantle({ vantle, onClose }: { vantle: PresentedVantleEntry
     ...(hasGitKey ? ['GitHub'] : []),
   ];
   const deletes = signIns.length > 0 && !keeps;
-  const save = async () => {
+  const threadsThere = async () => {
     await threads.whole();
-    await folders.saveOf([...threads.all.get().values()].filter(({ settings }) => settings?.vantleId === id));
+    return [...threads.all.get().values()].filter(({ settings }) => settings?.vantleId === id);
+  };
+  /** Those of projects here, whose work may be nowhere else. */
+  const guests = useAnswer(id, async () =>
+    (await threadsThere()).filter(
+      ({ projectId, settings, archived }) =>
+        settings?.vantlePath && !archived && !projects.some((project) => project.id === projectId),
+    ),
+  );
+  const titles = guests?.value?.map(({ title }) => title) ?? [];
+  const save = async () => {
+    await folders.saveOf(await threadsThere());
     setSaves((count) => count + 1);
   };
   const remove = async () => {
@@ -52,7 +63,7 @@ export function RemoveVantle({ vantle, onClose }: { vantle: PresentedVantleEntry
       harmful
       title={`Remove ${name}?`}
       confirm="Remove"
-      ready={copied !== null && (probe !== undefined || !isChecking)}
+      ready={guests !== null && copied !== null && (probe !== undefined || !isChecking)}
       onClose={onClose}
       onSubmit={remove}
     >
@@ -61,6 +72,12 @@ export function RemoveVantle({ vantle, onClose }: { vantle: PresentedVantleEntry
         <p className="why">
           {someOf(projects.map((project) => project.name))} {projects.length === 1 ? 'lies' : 'lie'} on no other
           machine. To go on, add this one again and open the folder there.
+        </p>
+      )}
+      {titles.length > 0 && (
+        <p className="why">
+          What {titles.length === 1 ? 'this thread has' : 'these threads have'} not pushed lies on {name} alone:{' '}
+          {someOf(titles)}. Move {titles.length === 1 ? 'it' : 'them'} to this computer first to bring the work here.
         </p>
       )}
       <UnsavedFiles files={unsavedPathsOn(keptTexts, id)}>
