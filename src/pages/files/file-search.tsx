@@ -1,7 +1,6 @@
 import { Search } from 'lucide-react';
 import { useState, type KeyboardEvent } from 'react';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
-import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import { enterText } from './file-body.tsx';
 import { folderOf, nameOf } from './path-names.ts';
 import { ideOf } from '../ide/ide.ts';
@@ -46,7 +45,7 @@ export function FileSearch({ folder, children }: { folder: WorkFolder; children:
     event.preventDefault();
     event.stopPropagation();
   };
-  const toTexts = !parseRemoteScopeKey(place.scopeBucketId) && (
+  const toTexts = (
     <button type="button" className="quiet small" onClick={searchTexts}>
       Search the text of all files
     </button>
@@ -97,7 +96,7 @@ export function FileSearch({ folder, children }: { folder: WorkFolder; children:
               </button>
             ))}
           </div>
-          {toTexts && <p className="none">{toTexts}</p>}
+          <p className="none">{toTexts}</p>
         </>
       ) : (
         children
