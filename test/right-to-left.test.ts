@@ -58,7 +58,7 @@ const leftOf = (text: Locator, word: string) =>
 test('Arabic is read from the right in messages, answers, titles and cards, and code as it is written', async () => {
   await using model = await ModelServer.start();
   using home = new TestHome();
-  const work = home.makeFolder('ledger-api');
+  const work = home.makeFolder('دفاتر المحل');
   writeFileSync(join(work, 'rates.csv'), '1,2');
   await using app = await RunningApp.start(home, { paths: [work], environment: model.claudeEnvironment });
   const { page } = app;
@@ -131,4 +131,9 @@ test('Arabic is read from the right in messages, answers, titles and cards, and 
   await page.keyboard.press('Control+Shift+D');
   expect(await beginsAt(page.locator('.back > .cut', { hasText: TITLE }))).toBe('right');
   expect(await isInOrder(page.locator('.diff .add code'))).toBe(true);
+  // A name does not tear apart the time behind it.
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type(TITLE);
+  const where = page.locator('.hit .where', { hasText: /دفاتر.*:/ }).first();
+  expect(await leftOf(where, ':')).toBeGreaterThan(await leftOf(where, 'دفاتر'));
 });

@@ -132,7 +132,7 @@ function CommitSheet({ checkout, commit, now }: { checkout: Checkout; commit: Gi
       title={message || shortHash}
       lead={
         <>
-          <code>{shortHash}</code> by {author}, {dayAndTime(date, now)}
+          <code>{shortHash}</code> by <bdi>{author}</bdi>, {dayAndTime(date, now)}
         </>
       }
       body={body}

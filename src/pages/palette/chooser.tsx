@@ -15,7 +15,7 @@ export interface Hit {
   /** Stands above the first of its kind. */
   group: string;
   title: string;
-  where?: string;
+  where?: ReactNode;
   /** Words around the place that was found. */
   excerpt?: string;
   mark?: MarkName;

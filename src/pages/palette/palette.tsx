@@ -93,7 +93,13 @@ function useHits(query: string, found: readonly ThreadHit[], others: readonly Hi
         group: 'Threads',
         title: thread.title,
         mark: face.mark,
-        where: [project, face.fact].filter(Boolean).join(', '),
+        where: (
+          <>
+            <bdi>{project}</bdi>
+            {project && face.fact && ', '}
+            {face.fact}
+          </>
+        ),
         ...(snippet && { excerpt: snippet }),
         run: () => void workspace.openFound(hit),
       };
