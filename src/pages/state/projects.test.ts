@@ -65,4 +65,13 @@ test('the branch is read anew when an agent has worked in a project', async () =
   branch = 'fix/prices';
   tell('completed');
   await vi.waitFor(() => expect(projects.branches.get().get('p')).toBe('fix/prices'));
+
+  // However often it is told to, it asks a disk that is slow no second time before the answer.
+  const { promise: slow, resolve: answer } = Promise.withResolvers<void>();
+  const asked = vi.fn(async () => (await slow, { p: branch }));
+  api.invoke = async (channel) => (channel === 'project:listBranches' ? asked() : []);
+  for (let time = 0; time < 5; time += 1) projects.lookAgain();
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+  answer();
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2));
 });

@@ -1,3 +1,4 @@
+import { SingleFlight } from '../../lib/async/single-flight.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Project, UpdateProjectInput } from '../../lib/types/project.ts';
 import { archive } from './archive.ts';
@@ -22,6 +23,7 @@ export class Projects {
   readonly pictures = new Store<ReadonlyMap<string, string>>(new Map());
   readonly #api: PageApi;
   readonly #notices: Notices;
+  readonly #looks = new SingleFlight<unknown>();
   /** Those that are not listed too. */
   readonly #heardOf = new Set<string>();
 
@@ -62,8 +64,8 @@ export class Projects {
 
   /** For whoever may have left a folder on another branch, or in another place. */
   lookAgain(): void {
-    void this.readBranches();
-    void this.lookForFolders();
+    // A terminal tells more often than a slow disk answers.
+    void this.#looks.runAnew('folders', () => Promise.all([this.readBranches(), this.lookForFolders()]));
   }
 
   get(id: string): Project | undefined {
