@@ -180,10 +180,10 @@ test.each(Object.entries(SHELLS))(
         patterns: [command],
         metadata: { tool: permission, input: { command } },
       });
-    await vi.waitFor(async () =>
-      expect(await engine.units.permissions.listPermissions(TEST_PROJECT, 'thread')).toHaveLength(commands.length),
-    );
-    expect(replyPermission.mock.calls.map(([, request]) => request)).toEqual(['0']);
+    await vi.waitFor(async () => {
+      expect(await engine.units.permissions.listPermissions(TEST_PROJECT, 'thread')).toHaveLength(commands.length);
+      expect(replyPermission.mock.calls.map(([, request]) => request)).toEqual(['0']);
+    });
   },
 );
 
