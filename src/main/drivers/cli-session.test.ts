@@ -93,6 +93,14 @@ test('snapshots replace messages without losing what streamed or was counted', (
   expect(record.messages[0]).not.toHaveProperty('costProvenance');
 });
 
+test('an answer stands behind its prompt, also where the clock was set back between them', () => {
+  const record = session('a');
+  const now = Date.now();
+  for (const each of [message('prompt', now + 3_600_000, { role: 'user' }), message('answer', now)])
+    mergeSessionMessages(record, [each], undefined, 'pi');
+  expect(record.messages.map(({ id }) => id)).toEqual(['prompt', 'answer']);
+});
+
 describe('events', () => {
   const fold = (messages: AgentMessage[], events: AgentEvent[], estimate?: () => CostEstimate | null) => {
     for (const event of events) foldEventIntoMessages(messages, event, estimate);

@@ -145,7 +145,9 @@ export function mergeSessionMessages(
       inOrder &&= stored.createdAt === incoming.createdAt;
       transcript[index] = mergeSnapshot(stored, incoming);
     } else {
-      inOrder &&= (transcript.at(-1)?.createdAt ?? -Infinity) <= incoming.createdAt;
+      const last = transcript.at(-1)?.createdAt ?? -Infinity;
+      // Where the clock was set back since, the times tell no order.
+      inOrder &&= last <= incoming.createdAt || last > Date.now();
       transcript.push(incoming);
     }
   }
