@@ -118,7 +118,7 @@ function segmentWrites(segment: readonly ShellWord[], shell: Shell, depth: numbe
     const found = shell.files.length > 0 ? filesMatching(resolve(mask(shell.cwd), expand(word)), shell.files) : [];
     return found.length > 0 ? found.map(mask) : [word];
   };
-  const written = locate(redirected);
+  const written = locate(redirected.flatMap(matching));
 
   while (words[0] !== undefined && LEADING.has(words[0])) words.shift();
   const assignments: [name: string, value: string][] = [];

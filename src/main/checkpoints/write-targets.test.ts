@@ -69,6 +69,7 @@ describe('a command is read as shells and interpreters run it', () => {
     'A=1 B=2 touch env.txt',
     'true || true; rm -f a.txt b.txt',
     'sed -i s/first/x/ *.txt web/*/ap?.txt',
+    'echo more >> c*.txt',
     'rm -r w*',
     'mv *.txt web/src',
     'cd web && cp *.txt src/; d=src; gzip "$d"/ap*.txt',
