@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { failureInWords, systemFailuresInWords } from './failure-words.ts';
+import { failureInWords, reasonInWords, systemFailuresInWords } from './failure-words.ts';
 import { CRASHED_TURN_MESSAGE } from './types/checkpoint.ts';
 import { ScopeRootUnavailableError } from './workspace/scope-worktree-health.ts';
 
@@ -56,4 +56,10 @@ test.each([
 
 test('what is a sentence already stays as it is', () => {
   expect(failureInWords('Logout failed (codex exited with code 2): No way')).toBeUndefined();
+});
+
+test('what a program said is the reason if it is a sentence, and no whole log', () => {
+  const text = 'The agent on Attic stopped: the disk there is full.';
+  expect(reasonInWords(text, 'Reading from stdin...\nERROR database or disk is full\nERROR again')).toBe(text);
+  expect(reasonInWords('The turn failed.', 'exceeded retry limit, last status: 429')).toMatch(/takes no more requests/);
 });

@@ -35,6 +35,14 @@ export function failureInWords(raw: string): string | undefined {
   return adviceIn(rest) ?? exitInWords(code ?? signal ?? either ?? '', rest);
 }
 
+/** Why something failed, for which there is a sentence and perhaps what the program said. */
+export function reasonInWords(text: string, raw = text): string {
+  const words = failureInWords(raw);
+  // A whole log is no reason, though one of its lines could be put into words.
+  const isLog = raw !== text && words?.includes('\n');
+  return (isLog ? undefined : words) ?? failureInWords(text) ?? text;
+}
+
 /** The driver knows the likely cause, and what helps. */
 function adviceIn(rest: string): string | undefined {
   const advice = /(?:^ before it produced any output, so |\. (?=This release of ))([^]+)/.exec(rest)?.[1];

@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react';
-import { failureInWords } from '../../lib/failure-words.ts';
+import { reasonInWords } from '../../lib/failure-words.ts';
 
 /** Reasons whose details are open. One that moves from below the conversation into the answer stays open. */
 const opened = new Set<string>();
 
 /** Why a turn failed, in a person's words. What the program itself said is one click away. */
 export function Failure({ text, raw = text, then = '' }: { text: string; raw?: string | undefined; then?: string }) {
-  const words = failureInWords(raw) ?? failureInWords(text) ?? text;
+  const words = reasonInWords(text, raw);
   const [isOpen, setOpen] = useState(() => opened.has(words));
   useEffect(() => {
     if (!isOpen) return;

@@ -1,5 +1,5 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import { failureInWords } from '../../lib/failure-words.ts';
+import { reasonInWords } from '../../lib/failure-words.ts';
 import { isWaitedOut, type ProviderIssue } from '../../lib/providers/provider-issue.ts';
 import type { AppConfig } from '../../lib/types/app-config.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -54,7 +54,7 @@ export class Pauses {
     if (!issue || this.#threads.get(threadId)?.status !== 'working-paused') return;
     this.all.update((all) =>
       new Map(all).set(threadId, {
-        reason: failureInWords(issue.rawError ?? issue.message) ?? issue.message,
+        reason: reasonInWords(issue.message, issue.rawError),
         ...(until !== undefined && { until }),
       }),
     );
