@@ -153,6 +153,7 @@ test('an undo says whose work goes with it, and an old version comes back over a
   await question.getByText('worked on notes.md, too').waitFor();
   await question.getByText('chapter.md changed after this turn and stays as it is').waitFor();
   await question.getByText('all.csv (17 MB, too large to keep) can’t be brought back').waitFor();
+  await question.getByRole('button', { name: 'Undo notes.md' }).waitFor();
   await app.screenshot('undo-question');
   await question.getByRole('button', { name: 'Bring the old version back anyway' }).click();
   await expect.poll(() => readFileSync(chapter, 'utf8')).toBe('First version');

@@ -27,6 +27,8 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
   const changed = left.filter(({ reason }) => reason === CHANGED_SINCE).map(({ path }) => path);
   const undone = doneAgainInstead(question);
   const word = isUndo ? 'Undo' : 'Redo';
+  // Where others stay, a single one may not be the one that is meant.
+  const [only = ''] = paths.length === 1 && left.length > 0 ? paths : [];
   const choices =
     sure.length < paths.length && sure.length > 0
       ? [
@@ -37,7 +39,7 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
           },
         ]
       : paths.length > 0
-        ? [{ chosen: paths, words: `${word} ${count(paths.length, 'file')}` }]
+        ? [{ chosen: paths, words: `${word} ${nameOf(only) || count(paths.length, 'file')}` }]
         : [];
   return (
     <div
