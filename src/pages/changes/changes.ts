@@ -2,6 +2,7 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { LISTED_TURNS, type CheckpointFileDiff, type TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { LeftFile, UndoPlan, UndoRequest } from '../../lib/types/turn-undo.ts';
+import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { isEngineEvent } from '../state/cards.ts';
 import { sentenceOf, type Notices } from '../state/notices.ts';
 import { readRunningTurn } from './running-changes.ts';
@@ -66,6 +67,11 @@ export class Changes {
     this.#api = api;
     this.#notices = notices;
     this.#thread = thread;
+  }
+
+  /** Whether the thread has moved on to another machine, whose files no undo reaches. */
+  get hasMoved(): boolean {
+    return isRemoteVantleId(this.#thread()?.settings?.vantleId);
   }
 
   /** Follows the thread until the returned function is called. */
