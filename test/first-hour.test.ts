@@ -29,6 +29,10 @@ test(
       await press(page, 'Connect a provider');
       await page.getByLabel('API key').fill('Hi, here is your key for Claude: sk-ant-a1. Keep it!');
       await answer(page, 'Connect');
+      // Whoever hears the window knows it, and keeps the keyboard when the offer to connect has gone.
+      await page.locator('.spoken', { hasText: 'Anthropic is connected.' }).waitFor({ state: 'attached' });
+      await page.getByRole('button', { name: 'Connect a provider' }).waitFor({ state: 'detached' });
+      await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe('BUTTON');
       await page.getByRole('button', { name: /^Open a folder/ }).click();
       await say(page, 'sk-ant-47114711471147114711');
       await page.getByText('This message is only a key').waitFor();

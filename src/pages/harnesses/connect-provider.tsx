@@ -16,7 +16,7 @@ import type { Connection } from './harnesses.ts';
 
 /** Connects one of the providers that an agent knows, by a pasted key or the provider's own sign-in. */
 export function ConnectProvider({ harnessId, account: known, providerId: wantedId = '' }: Connection) {
-  const { api, harnesses, navigation } = useWorkspace();
+  const { api, harnesses, navigation, notices } = useWorkspace();
   const offered = useAnswer(harnessId, () => api.invoke('providerAccounts:listOffered', harnessId));
   const [providerId, setProviderId] = useState(known?.providerId ?? wantedId);
   const [key, setKey] = useState('');
@@ -27,8 +27,14 @@ export function ConnectProvider({ harnessId, account: known, providerId: wantedI
   /** A key may turn out to be for another provider, which is then connected beside it. */
   const account = known?.providerId && known.providerId !== providerId ? undefined : known;
   const close = () => harnesses.connecting.set(null);
+  const connected = () => {
+    notices.say(`${provider?.name} is connected.`);
+    void harnesses.connected(harnessId);
+  };
   if (provider && isSigningIn)
-    return <SignIn harnessId={harnessId} account={account} provider={provider} onClose={close} />;
+    return (
+      <SignIn harnessId={harnessId} account={account} provider={provider} onConnected={connected} onClose={close} />
+    );
 
   /** The key that a provider has must not go without a word. */
   const isTaken = provider?.authenticated === true && !account;
@@ -36,7 +42,7 @@ export function ConnectProvider({ harnessId, account: known, providerId: wantedI
     const pasted = readApiKey(key, providerId);
     if (isTaken && use === 'second') await api.invoke('providerAccounts:addApiKey', harnessId, providerId, pasted);
     else await api.invoke('providerAccounts:setApiKey', harnessId, providerId, pasted, account?.id);
-    void harnesses.connected(harnessId);
+    connected();
   };
   const takesKey = provider?.apiKey !== false;
   return (
@@ -144,9 +150,10 @@ function SignIn({
   harnessId,
   account,
   provider,
+  onConnected,
   onClose,
-}: Connection & { provider: OfferedProvider; onClose(): void }) {
-  const { api, harnesses } = useWorkspace();
+}: Connection & { provider: OfferedProvider; onConnected(): void; onClose(): void }) {
+  const { api } = useWorkspace();
   const [attempt, setAttempt] = useState(0);
   const [notices, setNotices] = useState<LoginNotice[]>([]);
   const [asked, setAsked] = useState<{ loginId: string; promptId: string; prompt: LoginPrompt } | null>(null);
@@ -160,7 +167,7 @@ function SignIn({
       setAsked(news);
       setAnswer(news.prompt.options?.[0]?.id ?? '');
     } else {
-      void harnesses.connected(harnessId);
+      onConnected();
       onClose();
     }
   });

@@ -18,7 +18,8 @@ export function harnessFacts(row: HarnessDetectionRow, home: string): HarnessFac
     row.executionTarget?.kind === 'bundled' ? `comes with ${APP_NAME}` : shortPath(row.resolvedPath ?? '', home);
   switch (row.status) {
     case 'available':
-      return { mark: 'done', state: 'Ready', version, path, remark: row.enabled === false ? 'Switched off' : '' };
+      // Whether somebody is signed in stands beside it.
+      return { mark: 'done', state: 'Installed', version, path, remark: row.enabled === false ? 'Switched off' : '' };
     case 'error':
       return { mark: 'fail', state: 'Failed', version, path, remark: row.detail ?? 'Did not answer' };
     case 'checking':

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { keyboardPlace } from '../window/focus-after-work.ts';
+import { followKeyboard, keyboardPlace, placeInPage } from '../window/focus-after-work.ts';
 
 /** Hands the keyboard back to where it was, unless the person has taken it elsewhere. */
 export function useReturningFocus(): void {
@@ -19,7 +19,11 @@ export function useFocusBefore(): () => HTMLElement | boolean {
   return () => {
     const { activeElement, body } = document;
     if (activeElement !== body && !activeElement?.closest('[role="dialog"]')) return false;
-    return before instanceof HTMLElement && before !== body && before.isConnected ? before : true;
+    if (!(before instanceof HTMLElement) || before === body) return true;
+    // What opened it may be gone with what was done in it, or goes a moment later, such as an offer to connect.
+    if (!before.isConnected) return placeInPage() ?? true;
+    requestAnimationFrame(followKeyboard);
+    return before;
   };
 }
 

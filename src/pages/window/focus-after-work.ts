@@ -19,6 +19,20 @@ export const followKeyboard = (): void => follow(document.activeElement);
 export const keyboardPlace = (): EventTarget | null =>
   document.activeElement === document.body ? last : document.activeElement;
 
+const isThere = (each: HTMLElement): boolean =>
+  each.isConnected && each.matches(STOPS) && each.checkVisibility({ visibilityProperty: true });
+
+const firstThere = (selector: string): HTMLElement | undefined =>
+  [...document.querySelectorAll<HTMLElement>(selector)].find(isThere);
+
+/** Where one goes on in a page once what had the keyboard is gone. */
+export const placeInPage = (): HTMLElement | null =>
+  document.querySelector<HTMLElement>('.composer textarea:enabled') ??
+  // What was just made or chosen in a list.
+  firstThere('main [aria-current]') ??
+  firstThere('main *') ??
+  document.querySelector<HTMLElement>('nav [aria-current=page]');
+
 /**
  * A button that is disabled while it works loses the keyboard. It gets it back then, unless the person has gone on. One that
  * was pressed by a key and goes leaves it to what stands next to it, as does a card's field that a key closes; whoever
@@ -39,8 +53,6 @@ export function returnFocusAfterWork(): void {
     // A dialog that closes, or whatever took its place, may take the keyboard itself, and hand it on if it goes at once.
     requestAnimationFrame(() => {
       if (document.activeElement !== document.body || last !== before) return;
-      const isThere = (each: HTMLElement): boolean =>
-        each.isConnected && each.matches(STOPS) && each.checkVisibility({ visibilityProperty: true });
       if (card?.isConnected) return card.focus({ preventScroll: true });
       const newIn = (place: Element | null | undefined): HTMLElement | undefined =>
         [...(place?.isConnected ? place.querySelectorAll<HTMLElement>(STOPS) : [])].find(
@@ -53,10 +65,8 @@ export function returnFocusAfterWork(): void {
         newIn(place) ??
         heirs.find(isThere) ??
         newIn(region) ??
-        document.querySelector<HTMLElement>('.composer textarea:enabled') ??
-        // Another page has taken the place of the one on which it was pressed, or is about to.
-        [...document.querySelectorAll<HTMLElement>('main *')].find(isThere) ??
-        document.querySelector<HTMLElement>('nav [aria-current=page]');
+        // Another page may have taken the place of the one on which it was pressed, or be about to.
+        placeInPage();
       next?.focus({ preventScroll: true });
     });
   });
