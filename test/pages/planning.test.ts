@@ -84,6 +84,10 @@ test('a specification is remarked on, completed and approved without the pointer
 test('tasks are reached by arrow keys, changed while they are a draft, and signed off', async () => {
   const page = await plan('Share the proxy');
   const task = (name: string) => page.getByRole('group', { name: 'Tasks' }).getByRole('button', { name });
+  // The arrows lead back from the other view, too.
+  await page.getByRole('radio', { name: 'Graph' }).press('ArrowRight');
+  await page.getByRole('heading', { name: 'Contents' }).waitFor();
+  await page.keyboard.press('ArrowLeft');
   await task('Load certificates').focus();
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('ArrowRight');

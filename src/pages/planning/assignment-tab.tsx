@@ -44,6 +44,8 @@ export function AssignmentTab({
     api.invoke('assignment:listVersions', ...ids, id),
   );
   const [view, setView] = useKept('assignment-view', ['graph', 'document'], 'graph');
+  // Each view draws its whole page, which takes the keyboard's place away.
+  const [hasSwitched, setHasSwitched] = useState(false);
   const [chosen, choose] = useState<string | null>(null);
   const isBeingWritten = assignment.status === 'draft' && isWriting(thread);
   const decision = decisionOn('assignment', { thread, planned, work });
@@ -61,7 +63,16 @@ export function AssignmentTab({
     );
   const actions = (
     <>
-      <Segments label="How it is shown" choices={VIEWS} value={view} onChange={setView} />
+      <Segments
+        label="How it is shown"
+        choices={VIEWS}
+        value={view}
+        autoFocus={hasSwitched}
+        onChange={(next) => {
+          setHasSwitched(true);
+          setView(next);
+        }}
+      />
       {all.length > 1 && view === 'graph' && (
         <Pick
           label="Version"

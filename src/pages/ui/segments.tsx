@@ -10,11 +10,13 @@ export function Segments<T extends string | number>({
   label,
   choices,
   value,
+  autoFocus = false,
   onChange,
 }: {
   label: string;
   choices: readonly Choice<T>[];
   value: T;
+  autoFocus?: boolean;
   onChange: (value: T) => void;
 }) {
   const taken = choices.findIndex((choice) => choice.value === value);
@@ -37,6 +39,7 @@ export function Segments<T extends string | number>({
           role="radio"
           aria-checked={index === taken}
           tabIndex={index === Math.max(taken, 0) ? 0 : -1}
+          autoFocus={autoFocus && index === taken}
           onClick={() => onChange(choice.value)}
         >
           {choice.label}
