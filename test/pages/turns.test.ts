@@ -380,6 +380,19 @@ test('why a turn failed stands once, beside the ways out', async () => {
   expect(await page.getByRole('main').getByText(reason).count()).toBe(1);
   await page.evaluate(() => void standIn.changeThread('fastify', { statusAt: Date.now() }));
   await soon(() => page.getByRole('main').locator('.spoken').textContent()).toBe(`The turn failed. ${reason}`);
+  await page.evaluate((message) => {
+    standIn.changeThread('fastify', { status: 'working-paused', statusAt: Date.now() });
+    const issue = {
+      kind: 'quota',
+      harnessId: 'pi',
+      message,
+      retryable: true,
+      autoResumeAt: Date.now() + 60_000,
+    } as const;
+    const status = { state: 'waiting', issue } as const;
+    standIn.emit('agent:event', { type: 'session.status', sessionId: 'session-fastify', status });
+  }, reason);
+  await page.locator('body > .spoken', { hasText: /by itself .+ at / }).waitFor({ state: 'attached' });
   await line.getByRole('button', { name: /^Another (?:account|agent)…$/ }).click();
   await page.getByRole('option').first().waitFor();
 });

@@ -181,7 +181,13 @@ function Open({
         </>
       )}
       <NextMessages thread={thread} conversation={conversation} />
-      <SpokenLine thread={thread} changes={changes} turn={isPast ? undefined : current} said={words.said} />
+      <SpokenLine
+        thread={thread}
+        conversation={conversation}
+        changes={changes}
+        turn={isPast ? undefined : current}
+        said={words.said}
+      />
     </>
   );
 }

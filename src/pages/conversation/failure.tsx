@@ -16,8 +16,7 @@ export function Failure({ text, raw = text, then = '' }: { text: string; raw?: s
   return (
     <>
       {words}
-      {then && !/[.!?…]$/.test(words) && '.'}
-      {then}
+      {then && `${/[.!?…]$/.test(words) ? '' : '.'} ${then}`}
       {words !== raw && (
         <>
           {' '}

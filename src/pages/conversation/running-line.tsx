@@ -34,7 +34,7 @@ import { Mark, type MarkName } from '../ui/mark.tsx';
 import { dropSecondClick } from '../ui/second-click.ts';
 import { useLate } from '../ui/state-line.tsx';
 import { Scale } from '../ui/scale.tsx';
-import { clock, inWords, timesInWords, wait } from '../ui/times.ts';
+import { clock, timesInWords, wait } from '../ui/times.ts';
 import { useNow, useWhen } from '../ui/use-now.ts';
 import { vantlesOf } from '../vantles/vantles.ts';
 import { Failure } from './failure.tsx';
@@ -43,7 +43,7 @@ import { SavedReset } from './saved-reset.tsx';
 import { firstLine } from './steps/step-row.tsx';
 import { stepAtWork } from './steps/step-at-work.ts';
 import { lineOf } from './steps/tool-line.ts';
-import { endOf, standsStill } from './told-below.ts';
+import { endOf, goesOnInWords, standsStill } from './told-below.ts';
 import type { Turn } from './turns.ts';
 
 /** Models think for this long without a word, but seldom longer. */
@@ -218,8 +218,6 @@ function Standstill({
     end?.text ??
     (told ? undefined : (refusal ?? thread.lastError)) ??
     (paused ? 'The turn is paused.' : broken ? 'The turn broke off.' : 'The turn failed.');
-  /** Of all that a turn waits for, only a limit may say when it ends. */
-  const endsByThen = issue && isUsageResetWaitIssue(issue) && !thread.lostTurns;
   const { harnessId, accountId, vantleId, providerId } = thread.settings ?? {};
   const kind = issue?.kind ?? classifyProviderIssue(told ?? reason);
   const isSignedOut = kind === 'authentication';
@@ -278,9 +276,7 @@ function Standstill({
         <Failure
           text={reason}
           raw={reason === issue?.message ? issue.rawError : undefined}
-          then={
-            paused && again > now ? ` ${endsByThen ? 'Goes on' : 'Tries again'} by itself ${inWords(again, now)}.` : ''
-          }
+          then={goesOnInWords(thread, issue, again, now)}
         />
       </span>
       {end && end.times > 1 && reason === end.text && (

@@ -5,24 +5,32 @@ import { newestBeginning } from '../changes/changes-of-turns.ts';
 import type { Changes } from '../changes/changes.ts';
 import type { WaitingCard } from '../state/cards.ts';
 import type { AnswerForm } from '../feature.ts';
+import type { Conversation } from '../state/conversation.ts';
 import { sentenceOf } from '../state/notices.ts';
+import { goesOnAt } from '../state/pauses.ts';
 import { useSelected } from '../state/store.ts';
 import { isAtWork } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { useLate } from '../ui/state-line.tsx';
+import { useNow } from '../ui/use-now.ts';
 import { heardAnswer } from './heard-words.ts';
-import { endOf } from './told-below.ts';
+import { endOf, goesOnInWords } from './told-below.ts';
 import type { Turn } from './turns.ts';
+
+/** What follows from the line is heard behind it. */
+const BEHIND_LINE_MS = 600;
 
 /** For those who hear the window: one line when the agent begins, asks or comes to rest. The line in view changes all the time. */
 export function SpokenLine({
   thread,
+  conversation,
   changes,
   turn,
   said,
 }: {
   thread: Thread;
+  conversation: Conversation;
   changes: Changes;
   turn: Turn | undefined;
   said: AnswerForm['said'];
@@ -31,8 +39,14 @@ export function SpokenLine({
     const messageId = turn && newestBeginning(turn, changes.prompts.get());
     return turns?.find(({ sourceMessageId }) => sourceMessageId === messageId)?.changes.length ?? 0;
   });
-  const { threads, notices } = useWorkspace();
-  const words = wordsFor(threads.withTurn(thread), files, turn, said);
+  const { threads, notices, settings } = useWorkspace();
+  // What becomes of a turn that the app's own end cut short is found out a moment after the start.
+  const isKnown = useSelected(threads.known, () => threads.withTurn(thread) === thread);
+  const words = isKnown ? wordsFor(thread, files, turn, said) : '';
+  const issue = useSelected(conversation.status, (status) => status?.issue);
+  // The app decides on it once the turn is paused.
+  const again = useSelected(settings.config, (config) => issue?.autoResumeAt && goesOnAt(issue, config)) ?? 0;
+  const now = useNow(thread.status === 'working-paused' ? 60_000 : null);
   // The message below has the keyboard in every thread.
   const [title] = useState(thread.title);
   useEffect(() => notices.say(title, 'open thread'), [notices, title]);
@@ -42,6 +56,12 @@ export function SpokenLine({
   const [known, setKnown] = useState({ statusAt, askedAt });
   if (askedAt !== known.askedAt) setKnown({ statusAt: isAtWork(thread) ? known.statusAt : statusAt, askedAt });
   const isNews = statusAt !== known.statusAt;
+  const then = isNews ? goesOnInWords(thread, issue, again, now) : '';
+  useEffect(() => {
+    if (!then) return;
+    const timer = setTimeout(() => notices.say(then, 'goes on'), BEHIND_LINE_MS);
+    return () => clearTimeout(timer);
+  }, [notices, then]);
   return <Spoken words={isNews ? words : ''} />;
 }
 
@@ -89,7 +109,7 @@ export function wordsFor(
     case 'working-paused':
       return because('The turn is paused.', endOf(turn)?.text ?? thread.lastError);
     case 'interrupted':
-      return brokeOff(thread) ? 'The turn broke off.' : 'The turn was stopped.';
+      return brokeOff(thread) ? because('The turn broke off.', thread.lastError) : 'The turn was stopped.';
     case 'failed':
       return because('The turn failed.', thread.lastError);
     default:

@@ -1,3 +1,4 @@
+import { isUsageResetWaitIssue, type ProviderIssue } from '../../lib/providers/provider-issue.ts';
 import { brokeOff } from '../../lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { SessionStatus } from '../../lib/types/session.ts';
@@ -6,6 +7,7 @@ import { useStageFailed } from '../planning/planned.ts';
 import type { Conversation } from '../state/conversation.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { inWords } from '../ui/times.ts';
 import type { Turn, TurnItem } from './turns.ts';
 
 /** The failure with which a turn has ended, if it has. */
@@ -17,6 +19,13 @@ export function endOf(turn: Turn | undefined): Extract<TurnItem, { kind: 'error'
 /** Whether a thread that is not at work waits for somebody to get it going again. */
 export const standsStill = (thread: Thread, state: SessionStatus['state'] | undefined): boolean =>
   thread.status === 'working-paused' || thread.status === 'failed' || state === 'error' || brokeOff(thread);
+
+/** When a paused turn goes on. Of all that it may wait for, only a limit says when it ends. */
+export function goesOnInWords(thread: Thread, issue: ProviderIssue | undefined, again: number, now: number): string {
+  if (thread.status !== 'working-paused' || again <= now) return '';
+  const endsByThen = issue && isUsageResetWaitIssue(issue) && !thread.lostTurns;
+  return `${endsByThen ? 'Goes on' : 'Tries again'} by itself ${inWords(again, now)}.`;
+}
 
 /** The failure that stands below the conversation, beside the ways out of it, and so not in the answer. */
 export function useToldBelow(thread: Thread, conversation: Conversation, turn: Turn | undefined): string | undefined {
