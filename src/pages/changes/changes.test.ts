@@ -138,8 +138,9 @@ function standIn(turns: TurnCheckpointSummary[]) {
   };
   const api = { invoke: async (channel: string, ...args: never[]) => answers[channel]?.(...args), on: () => () => {} };
   const notices = new Notices();
-  const changes = new Changes(api as unknown as PageApi, notices, () => ({ status: 'completed' }) as Thread);
-  return { changes, notices, calls, refusals, touched, blocked };
+  const thread = { status: 'completed' } as Thread;
+  const changes = new Changes(api as unknown as PageApi, notices, () => thread);
+  return { thread, changes, notices, calls, refusals, touched, blocked };
 }
 
 const ended = (id: string, sourceMessageId: string, kinds: Record<string, string>) =>
@@ -189,8 +190,8 @@ test('an undo that failed asks again, and its notice goes with the next that suc
   expect([changes.undoing.get(), notices.list.get()]).toMatchObject([null, [{ message: '1 file undone.' }]]);
 });
 
-test('one file goes back at once, unless it takes the work of others with it or was changed since', async () => {
-  const { changes, calls, touched } = standIn([
+test('one file goes back at once, unless it takes the work of others with it, was changed since or lies elsewhere', async () => {
+  const { thread, changes, calls, touched } = standIn([
     { ...ended('turn', 'message', { a: 'modified', b: 'modified', c: 'modified' }), sharedPaths: ['b'] },
   ]);
   await changes.read();
@@ -204,6 +205,10 @@ test('one file goes back at once, unless it takes the work of others with it or 
   await changes.undo(turn, ['c'], true);
   await changes.undoFile(turn, 'a');
   expect([changes.undoing.get(), calls]).toEqual([null, ['turn c anyway', 'turn a']]);
+  // The thread has moved to another machine, where the file stays as it is.
+  thread.settings = { vantleId: 'attic' };
+  await changes.undoFile(turn, 'a');
+  expect(changes.undoing.get()).toMatchObject({ file: 'a', paths: ['a'] });
 });
 
 test('what an undo or a redo refused is said, and not offered again', async () => {

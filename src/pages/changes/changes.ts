@@ -167,7 +167,7 @@ export class Changes {
     const question = await this.#questionOn(turn, 'before', path);
     if (!question) return;
     const { paths, left, shared, unnamed, committedTo } = question;
-    const isElsewhere = committedTo.length > 1;
+    const isElsewhere = committedTo.length > 1 || this.hasMoved;
     if (isElsewhere || left.length + shared.length + unnamed.length > 0) this.undoing.set(question);
     else await this.undo(turn, paths);
   }
