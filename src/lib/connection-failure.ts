@@ -44,7 +44,8 @@ export function isForSystemSettings(text: string): boolean {
 }
 
 /** Who swallows all requests may be a network that wants a sign-in. It may as well be a weak signal, so it is waited out. */
-const NO_ANSWER_IN_TIME = /^(?:[\w ]*error\W+)?Request timed out\b|Connect Timeout Error|\bconnect ETIMEDOUT\b/i;
+const NO_ANSWER_IN_TIME =
+  /^(?:[\w ]*error\W+)?Request timed out\b|(?:Connect|Headers) Timeout Error|\bconnect ETIMEDOUT\b/i;
 
 /** What a program's own words about a connection come to, where that is known. */
 export function explainConnection(text: string): string | undefined {
@@ -70,7 +71,7 @@ export function explainConnection(text: string): string | undefined {
   const [, host] = /getaddrinfo (?:ENOTFOUND|EAI_AGAIN) ([\w.-]+)/.exec(text) ?? [];
   if (host)
     return `${host} was not found. Check the address and your connection. If this network has a proxy, HTTPS_PROXY must name it.`;
-  if (/other side closed|socket hang up|\bECONNRESET\b/.test(text)) return CONNECTION_LOST;
+  if (/other side closed|socket hang up|Body Timeout Error|\bECONNRESET\b/.test(text)) return CONNECTION_LOST;
   const [, place] = /connect ECONNREFUSED ([\w.:]+:\d+)/.exec(text) ?? [];
   return place && `Nobody answers at ${place}. Check the address with its port, and whether its server runs.`;
 }

@@ -186,6 +186,8 @@ test('a bare failure becomes an issue a person can read', () => {
     ['Connection error.: getaddrinfo ENOTFOUND api.exmple.com', 'api.exmple.com was not found'],
     ['Connection error.: connect ECONNREFUSED 127.0.0.1:1143 (ECONNREFUSED)', 'Nobody answers at 127.0.0.1:1143'],
     ['terminated: other side closed (UND_ERR_SOCKET)', 'The connection was lost.'],
+    ['terminated: Body Timeout Error (UND_ERR_BODY_TIMEOUT)', 'The connection was lost.'],
+    ['Connection error.: Headers Timeout Error (UND_ERR_HEADERS_TIMEOUT)', 'No answer came in time.'],
     ['API Error: Request timed out.', 'http://example.com shows whether'],
     ['connect ETIMEDOUT 192.0.2.1:443', 'No answer came in time.'],
     ['Connection error.: Proxy response (502) !== 200 when HTTP Tunneling', 'proxy lets nobody through'],
