@@ -224,10 +224,14 @@ export class World {
     const wanted = { projectId, providerId: 'lab', settings: SETTINGS, ...(scopeBucketId && { scopeBucketId }) };
     const thread = await this.during(workspace.threads.create(wanted));
     // On a full disk nobody can keep it.
-    if (thread && !computer.disk.isFull) computer.journal.threads.push(thread.id);
-    // Neither can a project that is full of what must stay.
+    const isKept = !computer.disk.isFull;
+    const { journal } = computer;
+    // Neither can a project that is full of what must stay, which it says once the page has its thread.
     if (thread)
-      workspace.api.invoke('thread:get', projectId, thread.id).catch(() => computer.journal.forgetThreads([thread.id]));
+      workspace.api.invoke('thread:get', projectId, thread.id).then(
+        () => isKept && journal.threads.push(thread.id),
+        () => journal.forgetThreads([thread.id]),
+      );
     return thread;
   }
 
