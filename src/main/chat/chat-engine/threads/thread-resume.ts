@@ -136,6 +136,9 @@ export async function resumeThreadFromPersistedSession(
     return false;
   }
   if (host.units['turns-send-prompt'].isStarting(id)) return false;
+  // The app ended before the first words were stored, which their writer has back. No agent knows what it could go on with.
+  const { messages } = await host.threadManager.loadMessagePage(projectId, id, undefined, 1);
+  if (messages.length === 0) return false;
   const live = host.sessionStatuses.get(sessionId)?.state;
   if (live === 'working' || live === 'waiting' || (!force && (await isHarnessBusy(host, thread, sessionId))))
     return false;

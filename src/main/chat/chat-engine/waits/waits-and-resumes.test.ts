@@ -566,17 +566,12 @@ test('after a restart only threads that may go on do, and their agents hear of t
   });
   // As long as a prompt may be; what the agent is told besides must fit too.
   const LONG_REQUEST = `Count the files ${'.'.repeat(199_900)}`;
-  const ids = ['plain', 'archived', 'coordinator', 'worker', 'stopped', 'sessionless'];
+  const ids = ['plain', 'archived', 'coordinator', 'worker', 'stopped', 'sessionless', 'unsaid'];
   for (const id of ids) {
     await createThread(id);
-    await threadManager.upsertMessages(TEST_PROJECT, id, [
-      {
-        id: `${id}-ask`,
-        role: 'user',
-        createdAt: 1,
-        parts: [{ id: `${id}-t`, messageID: `${id}-ask`, type: 'text', text: LONG_REQUEST }],
-      },
-    ]);
+    const parts = [{ id: `${id}-t`, messageID: `${id}-ask`, type: 'text' as const, text: LONG_REQUEST }];
+    if (id !== 'unsaid')
+      await threadManager.upsertMessages(TEST_PROJECT, id, [{ id: `${id}-ask`, role: 'user', createdAt: 1, parts }]);
     if (id !== 'sessionless') await threadManager.setSessionId(TEST_PROJECT, id, await driver.createSession(), 'pi');
     await threadManager.setStatus(TEST_PROJECT, id, 'interrupted');
   }
