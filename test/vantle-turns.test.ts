@@ -82,7 +82,10 @@ test('a message that was on its way to another machine when the app was killed g
     machine.cutCable();
     try {
       await say(page, 'Sweep the yard');
-      await expect.poll(async () => (await threadOf(page, thread!))?.status, { timeout: 60_000 }).toBe('executing');
+      // Before it is stored, it is still its writer's.
+      const { projectId, id } = thread;
+      const stored = () => page.evaluate((of) => api.invoke('agent:loadMessages', ...of), [projectId, id] as const);
+      await expect.poll(stored, { timeout: 60_000 }).toHaveLength(1);
       await app.stop('SIGKILL');
     } finally {
       machine.mendCable();
