@@ -85,6 +85,8 @@ test('a second window asks before its agents end with it, and speaks of no other
   await using second = await RunningApp.start(home, { slot: 1, environment: model.claudeEnvironment });
   const question = second.page.getByRole('alertdialog');
   await second.page.getByRole('button', { name: 'New thread' }).first().click();
+  // Until it is there, the words would go to the first window's thread.
+  await second.page.getByText('Say below what you want done').waitFor();
   await keepAgentBusy(second.page);
   const refused = second.page.evaluate(async () => {
     const [project] = await api.invoke('project:list');
