@@ -44,7 +44,11 @@ export async function beginMessage({ workspace }: World, thread: Thread): Promis
   journal.begun.push(begun);
   const draft = workspace.drafts.of(thread).get();
   workspace.drafts.change(thread, { ...draft, text: [draft.text, `And ${begun.word}`].filter(Boolean).join('\n') });
-  setTimeout(() => (begun.isSaved ||= !disk.isFull), SAVED_MS);
+  // What a full disk has refused is tried again only some seconds later.
+  setTimeout(() => {
+    const hadRoom = !disk.isFull;
+    setTimeout(() => (begun.isSaved ||= hadRoom && !disk.isFull), SAVED_MS - 1_500);
+  }, 1_500);
 }
 
 /** The person has an agent do this. */
