@@ -61,6 +61,8 @@ export class Journal {
   outage = { way: 0, until: 0 };
   /** Made by the person, who has not deleted them. */
   threads: string[] = [];
+  /** Of these, the app has not said yet that it keeps them. */
+  readonly unstored = new Set<string>();
   files: { path: string; text: string }[] = [];
   /** Words of messages that nobody has sent yet, the app in which they stand, and whether there was time and room to save them. */
   begun: { word: string; threadId: string; by: number; isSaved: boolean }[] = [];

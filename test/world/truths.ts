@@ -259,11 +259,11 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
   },
 
   async *'a thread is there until it is deleted, and never after'(world) {
-    const { threads, deleted } = computer.journal;
+    const { threads, unstored, deleted } = computer.journal;
     const archived = await world.ask('archive:list', 'threads');
     const isThere = async (id: string) =>
       archived.some((each) => each.id === id) || Boolean(await world.ask('thread:get', world.projectId, id));
-    for (const id of threads) if (!(await isThere(id))) yield `thread ${id} is gone`;
+    for (const id of threads) if (!unstored.has(id) && !(await isThere(id))) yield `thread ${id} is gone`;
     for (const id of deleted) if (await isThere(id)) yield `thread ${id} is back`;
   },
 

@@ -224,14 +224,16 @@ export class World {
     const wanted = { projectId, providerId: 'lab', settings: SETTINGS, ...(scopeBucketId && { scopeBucketId }) };
     const thread = await this.during(workspace.threads.create(wanted));
     // On a full disk nobody can keep it.
-    const isKept = !computer.disk.isFull;
-    const { journal } = computer;
+    const { journal, disk } = computer;
+    if (thread && !disk.isFull) journal.threads.push(thread.id);
     // Neither can a project that is full of what must stay, which it says once the page has its thread.
-    if (thread)
+    if (thread) {
+      journal.unstored.add(thread.id);
       workspace.api.invoke('thread:get', projectId, thread.id).then(
-        () => isKept && journal.threads.push(thread.id),
+        () => journal.unstored.delete(thread.id),
         () => journal.forgetThreads([thread.id]),
       );
+    }
     return thread;
   }
 
