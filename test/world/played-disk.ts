@@ -9,6 +9,8 @@ type Work = (...args: unknown[]) => unknown;
 /** The disk as one app has it: it can be full, and the app can end in the middle of a write. */
 export class PlayedDisk {
   isFull = false;
+  /** What files that were removed leave free on a full disk. */
+  #room = 0;
   /** The app ends half through this one of its next writes. */
   writesLeft = 0;
   readonly #app: typeof computer;
@@ -41,12 +43,18 @@ export class PlayedDisk {
     for (const name of ['writeFileSync', 'appendFileSync']) {
       const write = work[name] as Work;
       work[name] = (file, data, ...more) => {
-        const end = this.#fate();
+        const end = this.#fate(data);
         if (!end) return write(file, data, ...more);
-        write(file, halfOf(data), ...more);
+        write(file, isDivisible(data) ? halfOf(data) : data, ...more);
         return end();
       };
     }
+    const remove = work['rmSync'] as Work;
+    work['rmSync'] = (path, ...more) => {
+      const size = this.isFull ? (fs.lstatSync(String(path), { throwIfNoEntry: false })?.size ?? 0) : 0;
+      remove(path, ...more);
+      this.#room += size;
+    };
     const does =
       (name: string, ...first: unknown[]) =>
       async (...more: unknown[]) =>
@@ -116,18 +124,24 @@ export class PlayedDisk {
   }
 
   /** How a write ends once half of it is done, or undefined where nothing happens to it. */
-  #fate(): (() => never) | undefined {
+  #fate(data: unknown): (() => never) | undefined {
     if (this.writesLeft > 0 && (this.writesLeft -= 1) === 0) return () => this.#app.end();
-    if (!this.isFull) return undefined;
+    const size = isDivisible(data) ? data.length : Infinity;
+    if (!this.isFull || size <= this.#room) {
+      this.#room = this.isFull ? this.#room - size : 0;
+      return undefined;
+    }
+    if (isDivisible(data)) this.#room -= halfOf(data).length;
     return () => {
       throw Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC', errno: -28 });
     };
   }
 }
 
-/** Only whole texts and buffers are written by halves. */
-const halfOf = (data: unknown): unknown =>
-  typeof data === 'string' || data instanceof Uint8Array ? data.slice(0, data.length / 2) : data;
+const isDivisible = (data: unknown): data is string | Uint8Array =>
+  typeof data === 'string' || data instanceof Uint8Array;
+
+const halfOf = (data: string | Uint8Array): string | Uint8Array => data.slice(0, data.length / 2);
 
 function withPlayedTimes(stats?: fs.Stats): fs.Stats | undefined {
   if (typeof stats?.mtimeMs === 'number')

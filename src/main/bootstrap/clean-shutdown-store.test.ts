@@ -1,4 +1,5 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import fs, { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -64,6 +65,29 @@ test('instances that close together are all remembered, and one that closed long
   await next.consume();
   await next.reload();
   expect(next.current()).toBeNull();
+});
+
+test.each(['asynchronous', 'synchronous'])('the %s road finds room for its marker on a full disk', async (road) => {
+  const root = newRoot();
+  const store = new CleanShutdownStore(root);
+  await store.reload();
+  const { writeFileSync: writeNow } = fs;
+  const { writeFile: write } = fs.promises;
+  const mustHaveRoom = () => {
+    if (existsSync(join(root, 'shutdown/reserve'))) throw Object.assign(new Error('full'), { code: 'ENOSPC' });
+  };
+  vi.spyOn(fs, 'writeFileSync').mockImplementation((...args) => (mustHaveRoom(), writeNow(...args)));
+  vi.spyOn(fs.promises, 'writeFile').mockImplementation(async (...args) => (mustHaveRoom(), write(...args)));
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    syncBuiltinESMExports();
+  });
+  if (road === 'synchronous') store.recordSync(41);
+  else await store.record(41);
+  const next = new CleanShutdownStore(root);
+  await next.load();
+  expect(next.current()).toMatchObject({ pid: 41 });
 });
 
 test('a process that ends while it still settles what others left keeps its own marker', async () => {

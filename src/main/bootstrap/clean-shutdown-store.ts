@@ -1,5 +1,8 @@
-import { mkdirSync, readFileSync } from 'node:fs';
+import { randomBytes } from 'node:crypto';
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { errorCode } from '../../lib/error-code.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { getConfigRoot } from '../base/config-root.ts';
 import { CrossProcessMutex } from '../base/cross-process-mutex.ts';
@@ -7,6 +10,9 @@ import { Logger } from '../base/logger.ts';
 import { atomicWriteDurable, atomicWriteSync, ensureDir, readJson } from '../base/stored-files.ts';
 
 const STORE_PATH = 'shutdown/clean-shutdown.json';
+/** Given up on a full disk: without a marker, the agents that the close has stopped would go on at the next start. */
+const RESERVE_PATH = 'shutdown/reserve';
+const RESERVE_BYTES = 65_536;
 /** A close waits no longer for the others that close. */
 const LOCK_TIMEOUT_MS = 1_000;
 /** What an instance left earlier than this before the last one closed, that one has settled. */
@@ -23,6 +29,7 @@ interface CleanShutdownMarker {
 export class CleanShutdownStore {
   readonly #root: string;
   readonly #path: string;
+  readonly #reserve: string;
   readonly #from = Date.now();
   readonly #began = performance.now();
   /** The latest first. */
@@ -35,6 +42,7 @@ export class CleanShutdownStore {
   constructor(root = getConfigRoot()) {
     this.#root = root;
     this.#path = join(root, STORE_PATH);
+    this.#reserve = join(root, RESERVE_PATH);
   }
 
   async load(): Promise<void> {
@@ -47,6 +55,16 @@ export class CleanShutdownStore {
     this.#loaded = true;
   }
 
+  async #keepRoom(): Promise<void> {
+    try {
+      await ensureDir(dirname(this.#reserve));
+      // Zeros take no room on a disk that packs them.
+      await writeFile(this.#reserve, randomBytes(RESERVE_BYTES), { flag: 'wx', mode: 0o600 });
+    } catch (error) {
+      if (errorCode(error) !== 'EEXIST') Logger.dev('No room is kept for the clean-shutdown marker', error);
+    }
+  }
+
   /** For judging another process's turns: its marker is written at its shutdown, long after this process loaded. */
   async reload(): Promise<void> {
     try {
@@ -55,6 +73,7 @@ export class CleanShutdownStore {
     } catch (error) {
       Logger.error('Clean-shutdown marker reload failed', error);
     }
+    await this.#keepRoom();
   }
 
   isLoaded(): boolean {
@@ -75,7 +94,13 @@ export class CleanShutdownStore {
     const markers = this.#hold(pid, this.#readSync());
     try {
       mkdirSync(dirname(this.#path), { recursive: true, mode: 0o700 });
-      atomicWriteSync(this.#path, JSON.stringify(storedForm(markers)), true);
+      const text = JSON.stringify(storedForm(markers));
+      try {
+        atomicWriteSync(this.#path, text, true);
+      } catch {
+        rmSync(this.#reserve, { force: true });
+        atomicWriteSync(this.#path, text, true);
+      }
     } catch (error) {
       Logger.error('Clean-shutdown marker sync write failed', error);
     }
@@ -131,7 +156,11 @@ export class CleanShutdownStore {
       try {
         const markers = next(await this.#read().catch(() => []));
         await ensureDir(dirname(this.#path));
-        await atomicWriteDurable(this.#path, JSON.stringify(storedForm(markers), null, 2));
+        const text = JSON.stringify(storedForm(markers), null, 2);
+        await atomicWriteDurable(this.#path, text).catch(async () => {
+          await rm(this.#reserve, { force: true });
+          await atomicWriteDurable(this.#path, text);
+        });
       } catch (error) {
         Logger.error('Clean-shutdown marker write failed', error);
       } finally {
