@@ -66,7 +66,7 @@ export interface CheckpointSnapshot {
   /** Their content could not be stored. */
   unavailableFiles?: string[];
   git?: CheckpointGitState;
-  /** Of a running turn: `files` is kept beside the database. */
+  /** Of a running turn, and of one whose folder was gone at its end: `files` is kept beside the database. */
   filesKeptApart?: true;
 }
 
@@ -152,7 +152,7 @@ export interface ChangeBreakdown {
 export interface NotKept {
   /** Ends in `/` for a folder. */
   path: string;
-  reason: 'large' | 'ignored' | 'made' | 'link' | 'repository' | 'unreadable' | 'limit' | 'contested';
+  reason: 'large' | 'ignored' | 'made' | 'link' | 'repository' | 'unreadable' | 'limit' | 'contested' | 'gone';
   size?: number;
   kind: CheckpointChangeKind;
 }

@@ -894,6 +894,29 @@ test('what was done in the folder of a project is undone where that lies now, al
   expect([read('a.txt'), read('b.txt')]).toEqual(['a', 'b']);
 });
 
+test('a turn whose folder was renamed before its end can be undone once that is found', async () => {
+  write({ 'a.txt': 'a', 'b.txt': 'b' });
+  await begin();
+  write({ 'a.txt': 'A' });
+  const before = project;
+  project = join(root, 'renamed');
+  renameSync(before, project);
+  await manager.markActiveCompleted('p', 't');
+  const list = async () =>
+    (await manager.listSummaries('p', 't')).map(({ changes, notKept }) => ({ changes, notKept }));
+  expect(await list()).toEqual([{ changes: [], notKept: [{ path: 'project/', kind: 'modified', reason: 'gone' }] }]);
+
+  restart();
+  await pruneUnusedBlobs(new CheckpointStore(new CheckpointConnection(database), SILENT), 'p');
+  await moveProjectRows(database, 'p', before, project);
+  // Whoever goes on at once sees the changes of each turn with that turn.
+  await end(await begin());
+  expect(await list()).toMatchObject([{ changes: [] }, { changes: [{ path: 'a.txt' }] }]);
+  const [, unseen] = await manager.list('p', 't');
+  await rollBack('t', unseen!.id);
+  expect([read('a.txt'), read('b.txt')]).toEqual(['a', 'b']);
+});
+
 test('a turn whose work tree was merged is not undone, which is said in a sentence', async () => {
   project = join(root, 'config/projects/p/scope/feature');
   mkdirSync(project, { recursive: true });

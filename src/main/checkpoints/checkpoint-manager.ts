@@ -201,13 +201,16 @@ export class CheckpointManager implements TurnCheckpoints {
     return this.#run('contentAt', projectId, root, path, time);
   }
 
-  listSummaries(
+  async listSummaries(
     projectId: string,
     threadId: string,
     limit?: number,
     which?: ListedTurns,
   ): Promise<TurnCheckpointSummary[]> {
-    return listSummaries(this.#store, projectId, threadId, limit, which);
+    const read = () => listSummaries(this.#store, projectId, threadId, limit, which);
+    const turns = await read();
+    const isUnseen = turns.some(({ notKept }) => notKept?.some(({ reason }) => reason === 'gone'));
+    return isUnseen && (await this.#run('findUnseen', projectId)) ? read() : turns;
   }
 
   latestSummary(projectId: string, threadId: string): Promise<TurnCheckpointSummary | null> {

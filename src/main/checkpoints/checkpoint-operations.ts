@@ -17,6 +17,7 @@ import {
 } from './turn-completion.ts';
 import {
   beginTurn,
+  findUnseen,
   markActive,
   markFailed,
   prepareTurn,
@@ -49,6 +50,7 @@ export const CHECKPOINT_OPERATIONS = {
   planUndo,
   undoTurn,
   finishRestores,
+  findUnseen,
   getFileDiff,
   getLiveFileDiff,
   contentAt,

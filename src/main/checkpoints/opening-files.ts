@@ -77,10 +77,10 @@ export class OpeningFiles {
   }
 
   /** Keeps it for a while yet, though hardly anybody will read it. */
-  leave(projectId: string, turnId: string): void {
+  leave(projectId: string, turnId: string, longer = 0): void {
     const path = pathOf(projectId, turnId);
     this.#written.delete(path);
-    touch(path);
+    touch(path, longer);
   }
 
   remove(projectId: string, turnId: string): void {
@@ -118,11 +118,11 @@ function pathOf(projectId: string, turnId: string): string {
   return join(folderOf(projectId), turnId);
 }
 
-/** Begins its age anew. */
-function touch(path: string): void {
-  const now = new Date();
+/** Begins its age anew, or later. */
+function touch(path: string, longer = 0): void {
+  const time = new Date(Date.now() + longer);
   try {
-    utimesSync(path, now, now);
+    utimesSync(path, time, time);
   } catch (error) {
     if (!isMissing(error)) throw error;
   }

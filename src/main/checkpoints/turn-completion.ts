@@ -111,7 +111,11 @@ export function completeTurn(store: CheckpointStore, request: TurnEnd): Promise<
   return ended;
 }
 
-async function finish(store: CheckpointStore, running: TurnCheckpoint, request: TurnEnd): Promise<TurnCheckpoint> {
+export async function finish(
+  store: CheckpointStore,
+  running: TurnCheckpoint,
+  request: TurnEnd,
+): Promise<TurnCheckpoint> {
   const { projectId, projectPath, status, failure, stopReason } = request;
   const tracker = store.tracker(projectId);
   const { git, filesKeptApart: isLost } = running.before;
@@ -219,7 +223,7 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     contested: contested.length > 0 ? contested : undefined,
     notKept: notKept.length > 0 ? notKept : undefined,
     createdAt,
-    completedAt: Math.max(Date.now(), createdAt),
+    completedAt: running.completedAt ?? Math.max(Date.now(), createdAt),
     stopReason,
     failure: text === '' ? undefined : boundCheckpointFailure(text),
     ...(undone.length > 0 && {
@@ -324,8 +328,8 @@ async function storedAttribution(
   turn: TurnCheckpoint,
   difference: readonly CheckpointChange[],
 ): Promise<CompleteTurnOptions> {
-  const { projectId, threadId, before } = turn;
-  const [family, running, transcript, lastSeen] = await Promise.all([
+  const { projectId, threadId, before, completedAt } = turn;
+  const [family, running, transcript, lastSeen = completedAt && completedAt - LAST_WORK_MS] = await Promise.all([
     store.queryRows<{ id: string }>(
       `WITH RECURSIVE family (id) AS (VALUES (?) UNION SELECT threads.id FROM threads JOIN family ON threads.coordinator_thread_id = family.id) SELECT id FROM family`,
       [threadId],

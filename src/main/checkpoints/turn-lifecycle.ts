@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { untilAborted } from '../../lib/async/timing.ts';
 import { errorText } from '../../lib/error-text.ts';
@@ -23,7 +24,7 @@ import {
   parseCheckpoint,
 } from '../database/checkpoint-summary.ts';
 import { holdLargeFiles } from './held-files.ts';
-import { completeTurn, LONGEST_TURN_MS } from './turn-completion.ts';
+import { completeTurn, finish, LONGEST_TURN_MS } from './turn-completion.ts';
 
 /** How long a stopped attempt can still be continued by sending its prompt again. */
 export const RETRY_CONTINUATION_WINDOW_MS = 86_400_000;
@@ -62,6 +63,7 @@ export async function beginTurn(store: CheckpointStore, request: TurnStart): Pro
   const begun = store.withBlobLock(projectId, async () => {
     signal.throwIfAborted();
     free.resolve();
+    await finishUnseen(store, projectId);
     const stopped =
       sourceMessageId === undefined ? null : await resumableTurn(store, projectId, threadId, sourceMessageId);
     const record = await store.saveCaptured(
@@ -301,9 +303,41 @@ function endUncaptured(
       failure: boundCheckpointFailure(failure),
       completedAt: record.completedAt ?? Date.now(),
     };
-    await store.saveEnded(record.status === 'active' ? cutToChanges(ended) : ended);
+    if (record.status === 'active' && !existsSync(record.before.projectRoot)) await store.saveUnseen(ended);
+    else await store.saveEnded(record.status === 'active' ? cutToChanges(ended) : ended);
     return ended;
   });
+}
+
+/** Finds what turns have changed whose folder was gone when they ended, and lies somewhere again. Answers whether there were any. */
+export function findUnseen(store: CheckpointStore, projectId: string): Promise<boolean> {
+  assertId(projectId);
+  return store.withBlobLock(projectId, () => finishUnseen(store, projectId));
+}
+
+/** Before the next turn begins, whose changes would seem to be theirs. Never rejects. */
+async function finishUnseen(store: CheckpointStore, projectId: string): Promise<boolean> {
+  let isAnyFound = false;
+  try {
+    for (const turn of await store.unseenTurns(projectId)) {
+      const { id: turnId, threadId, status, stopReason } = turn;
+      const { filesKeptApart: _, ...before } = turn.before;
+      const { projectRoot: projectPath } = before;
+      const files = store.openings.read(projectId, turnId);
+      if (!files || !existsSync(projectPath)) continue;
+      const { failure } = MARKS[stopReason ?? 'completed'];
+      const end = { projectId, threadId, turnId, projectPath, status: 'completed', stopReason, failure } as const;
+      await store.saveCaptured(
+        projectId,
+        async () => ({ ...(await finish(store, { ...turn, before: { ...before, files } }, end)), status }),
+        (record) => store.saveEnded(record),
+      );
+      isAnyFound = true;
+    }
+  } catch (error) {
+    store.log.error('The changes of a turn whose folder was gone could not be found:', error);
+  }
+  return isAnyFound;
 }
 
 export interface SettleOptions {

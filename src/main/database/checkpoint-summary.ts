@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import { compareText } from '../../lib/compare-text.ts';
 import type { Row } from '../../lib/types/database.ts';
 import type {
@@ -136,6 +137,8 @@ export function toTurnCheckpointSummary(record: TurnCheckpoint): TurnCheckpointS
     record;
   const skippedFiles = after?.skippedFiles;
   const notKept = [...(record.notKept ?? []), ...(record.contested ?? [])];
+  if (before.filesKeptApart && record.status !== 'active')
+    notKept.push({ path: `${basename(before.projectRoot)}/`, kind: 'modified', reason: 'gone' });
   return {
     id: record.id,
     projectId: record.projectId,

@@ -231,7 +231,7 @@ export class Workspace {
     if (open?.threadId === thread?.id) return;
     open?.close();
     const notices = thread && this.notices.in(placeOfThread(thread));
-    this.open.set(notices ? new OpenThread(this.api, notices, this.threads, thread.id) : null);
+    this.open.set(notices ? new OpenThread(this.api, notices, this.threads, this.projects, thread.id) : null);
     this.api.send('app:setOpenThread', thread ? { projectId: thread.projectId, threadId: thread.id } : null);
   }
 
