@@ -17,7 +17,7 @@ import { Database } from '../database/database.ts';
 import { DirectoryPreviewService } from '../design/directory-preview-service.ts';
 import { EditorService } from '../editor/editor-service.ts';
 import { retainTemporaryAttachment } from '../editor/attachment-retention.ts';
-import { keepAttachments } from '../editor/kept-attachments.ts';
+import { forgetAttachments, keepAttachments } from '../editor/kept-attachments.ts';
 import { moveToTrash } from '../editor/system-trash.ts';
 import { ProjectManager } from '../projects/project-manager.ts';
 import { ScopeManager } from '../threads/scope-manager.ts';
@@ -414,10 +414,14 @@ export function createServices({
     scopeRoots,
     threadAttachmentDirectory: (project, scope) => join(threadScratchDirectory(project, scope), 'attachments'),
   });
-  const keepAttached = async ({ projectId, id: threadId }: Thread) =>
-    keepAttachments(await handlerFunctions.attachmentStorageDirectory({ kind: 'chat', projectId, threadId }));
+  const attachedTo = ({ projectId, id: threadId }: Thread) =>
+    handlerFunctions.attachmentStorageDirectory({ kind: 'chat', projectId, threadId });
+  const keepAttached = async (thread: Thread) => keepAttachments(await attachedTo(thread));
   chatEngine.turnStarting.add(keepAttached);
   chatEngine.turnSettled.add(keepAttached);
+  chatEngine.messagesDeleted.add(async (thread, messages) =>
+    forgetAttachments(await attachedTo(thread), messages, database),
+  );
   const settingsFollowers: SettingsFollowers = {
     windows: shell.windows,
     chatEngine: chatEngine.units.permissions,

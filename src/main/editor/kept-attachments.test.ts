@@ -11,10 +11,13 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
+import type { AgentPart } from '../../lib/types/agent-message.ts';
+import { testDatabase } from '../database/test-database.ts';
 import { temporaryBeside } from '../base/stored-files.ts';
-import { keepAttachments } from './kept-attachments.ts';
+import { forgetAttachments, keepAttachments } from './kept-attachments.ts';
 
 test('an attached file comes back as it was, as often as an agent moves it away', async () => {
   const project = mkdtempSync(join(tmpdir(), 'attached-'));
@@ -47,4 +50,30 @@ test('an attached file comes back as it was, as often as an agent moves it away'
   expect(statSync(film).ino).toBe(statSync(join(project, 'film.mp4')).ino);
   rmSync(project, { recursive: true });
   await keepAttachments(join(project, 'nothing was ever attached'));
+});
+
+test('what was attached to deleted messages goes, unless another message or a composer has it', async () => {
+  using database = await testDatabase();
+  const folder = join(mkdtempSync(join(tmpdir(), 'attached-')), '.tdl/tmp/threads/t/attachments');
+  const files = ['shown', 'drafted', 'gone'].map((name) => join(folder, name, 'Ümsätze "alt".csv'));
+  const outside = join(folder, '../own.csv');
+  for (const path of [...files, outside]) {
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, 'a;b');
+  }
+  await keepAttachments(folder);
+  database.run("INSERT INTO attachment_grants VALUES ('m', 'copy', ?, 0)", files[0]!);
+  database.run('PRAGMA foreign_keys = OFF');
+  database.run(
+    "INSERT INTO threads (id, project_id, draft_json, created_at, updated_at, last_activity) VALUES ('t', 'p', ?, 0, 0, 0)",
+    JSON.stringify({ files: [{ path: files[1] }] }),
+  );
+  const parts = [...files, outside].map((path, at): AgentPart => {
+    const url = pathToFileURL(path).href;
+    return { type: 'file', id: `${at}`, messageID: 'd', mime: 'text/csv', filename: 'a.csv', url };
+  });
+  await forgetAttachments(folder, [{ id: 'd', role: 'user', parts, createdAt: 0 }], database);
+  await keepAttachments(folder);
+  expect(readdirSync(folder).toSorted()).toEqual(['.kept', 'drafted', 'shown']);
+  expect(readFileSync(outside, 'utf8')).toBe('a;b');
 });

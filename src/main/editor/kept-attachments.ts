@@ -1,23 +1,27 @@
 import { constants } from 'node:fs';
-import { copyFile, link, readdir, rm, stat, utimes } from 'node:fs/promises';
+import { copyFile, link, readdir, rm, rmdir, stat, utimes } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
-import { SingleFlight } from '../../lib/async/single-flight.ts';
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
+import type { AgentMessage } from '../../lib/types/agent-message.ts';
+import type { SqlValue } from '../../lib/types/database.ts';
 import { isTemporary } from '../base/abandoned-writes.ts';
+import { canonicalPath, isInside } from '../base/contained-path.ts';
 import { writeWhole } from '../base/stored-files.ts';
 import { makeScratchFolder } from '../base/scratch-folder.ts';
+import { canonicalPaths } from '../database/agent-message-row.ts';
 
 const KEPT = '.kept';
 /** What is larger only gets a second name, which shares in what an agent does to the file that it has moved. */
 const MOST_COPIED_BYTES = 32 * 1024 * 1024;
 
-const passes = new SingleFlight<void>();
+const folders = new KeyedQueue();
 
 /**
  * Brings back what is gone from a folder of attached files since the last call: the conversation shows them, also when an agent
  * has moved one into the project.
  */
 export function keepAttachments(folder: string): Promise<void> {
-  return passes.runAnew(folder, async () => {
+  return folders.run(folder, async () => {
     const [files, kept] = await Promise.all([filesIn(folder), filesIn(join(folder, KEPT))]);
     for (const path of kept.difference(files)) {
       await duplicate(join(folder, KEPT, path), join(folder, path));
@@ -29,6 +33,31 @@ export function keepAttachments(folder: string): Promise<void> {
       // A text may have been written anew before it was sent.
       if (kept.has(path) && (await stat(second)).mtime.getTime() === mtime.getTime()) continue;
       await duplicate(own, second);
+    }
+  });
+}
+
+/** Of deleted messages nothing stays that no other message, and no composer, has as well. */
+export function forgetAttachments(
+  folder: string,
+  deleted: readonly AgentMessage[],
+  database: { all(sql: string, ...params: SqlValue[]): object[] },
+): Promise<void> {
+  return folders.run(folder, async () => {
+    const root = await canonicalPath(folder);
+    const isNeeded = (path: string) =>
+      database.all(
+        `SELECT 1 FROM attachment_grants WHERE canonical_path = ?1
+         UNION ALL SELECT 1 FROM threads WHERE instr(draft_json, trim(json_quote(?1), '"')) > 0`,
+        path,
+      ).length > 0;
+    for (const path of deleted.flatMap(({ parts }) => canonicalPaths(JSON.stringify(parts)))) {
+      if (!isInside(root, path) || isNeeded(path)) continue;
+      for (const place of [join(root, KEPT, relative(root, path)), path]) {
+        await rm(place, { force: true });
+        // Most have a folder of their own.
+        await rmdir(dirname(place)).catch(() => undefined);
+      }
     }
   });
 }

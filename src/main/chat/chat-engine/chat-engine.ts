@@ -75,6 +75,8 @@ export class ChatEngine {
   readonly sessionRetired = new Hook<[sessionId: string]>('session retired');
   /** The user stopped whatever a thread was doing, or deletes the thread. */
   readonly threadStopped = new Hook<[projectId: string, threadId: string]>('thread stopped');
+  /** They are gone for good. */
+  readonly messagesDeleted = new Hook<[thread: Thread, messages: readonly AgentMessage[]]>('messages deleted');
   /** The agent hears the words of a turn once all who listen are done. */
   readonly turnStarting = new Hook<[thread: Thread]>('turn starting');
   /** A thread's turn is over and the thread has its resting status: finished, failed or stopped. Not waited for. */

@@ -69,6 +69,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
       if (brokeOff(now)) await threadManager.setStatus(projectId, threadId, 'completed', { read: true });
     }
     await this.#forgetNames(thread, messages, kept);
+    await this.host.messagesDeleted.run(thread, without(messages, kept));
     return presentableMessages(kept);
   }
 
@@ -117,6 +118,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
       });
       // One that went to another conversation, or joined a turn that began meanwhile, does not tell.
       if (!isStored) await stored();
+      await this.host.messagesDeleted.run(thread, without(messages, kept));
       return message;
     } catch (error) {
       const failed = await threadManager.getThread(projectId, threadId);
@@ -180,8 +182,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     kept: readonly AgentMessage[],
   ): Promise<void> {
     const { threadManager } = this.host;
-    const left = new Set(kept.map((message) => message.id));
-    const gone = messages.filter((message) => !left.has(message.id));
+    const gone = without(messages, kept);
     const ids = gone.map((message) => message.id);
     await threadManager.setDraftState(projectId, id, false, null, { known: '', settled: ids });
     await threadManager.deleteMessages(projectId, id, ids);
@@ -291,6 +292,11 @@ function endsTurn({ status }: Thread, messages: readonly AgentMessage[], kept: r
 function losesHelper({ waitsFor }: Thread, messages: readonly AgentMessage[], kept: readonly AgentMessage[]): boolean {
   const isAtWork = (part: AgentPart) => part.type === 'subagent' && part.activity.status === 'running';
   return waitsFor === 'agents' && messages.some((each) => !kept.includes(each) && each.parts.some(isAtWork));
+}
+
+function without(messages: readonly AgentMessage[], kept: readonly AgentMessage[]): AgentMessage[] {
+  const left = new Set(kept.map(({ id }) => id));
+  return messages.filter(({ id }) => !left.has(id));
 }
 
 function takesLastTurn(messages: readonly AgentMessage[], kept: readonly AgentMessage[]): boolean {
