@@ -40,7 +40,13 @@ import { closeCards } from '../sessions/session-end.ts';
 import { noteAddresses, noteAnswer, permissionHistory } from './permission-history.ts';
 import { recordPermissionDecision } from './permission-log.ts';
 import { reviewReplaced } from './replaced-files.ts';
-import { confinementRefusal, isGatewayRequest, missingFolderRefusal, tempFolderRefusal } from './permission-request.ts';
+import {
+  confinementRefusal,
+  isGatewayRequest,
+  lostLettersRefusal,
+  missingFolderRefusal,
+  tempFolderRefusal,
+} from './permission-request.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
 import { dropSessionCreations, trackAskedCreations, trackToolCreations } from '../changes/tool-creations.ts';
 import { followAnswer } from '../changes/turn-watch.ts';
@@ -132,12 +138,13 @@ export class ChatEnginePermissions extends EngineUnit {
     const turnId = session.activeTurnId;
     await awaitEndedTurn(this.host, session.sessionId);
     const policy = await this.#judge(session, request, review);
-    const missing =
+    const damage =
       turnId === undefined || isRemoteVantleId(session.activeTurnVantleId)
         ? undefined
-        : missingFolderRefusal(request, session.projectPath);
+        : (missingFolderRefusal(request, session.projectPath) ??
+          (await lostLettersRefusal(request, session.projectPath)));
     const confinement =
-      missing ?? (session.writableFolders && confinementRefusal(request, session.projectPath, session.writableFolders));
+      damage ?? (session.writableFolders && confinementRefusal(request, session.projectPath, session.writableFolders));
     const refusal =
       confinement ?? (policy.approved || settleBrowserAction ? undefined : await this.#refusalOf(session, request));
     const isAllowedForGood = await this.#isAllowedForGood({ session, request, policy });
@@ -183,7 +190,7 @@ export class ChatEnginePermissions extends EngineUnit {
         this.host,
         card,
         'reject',
-        missing ? 'policy:missing-folder' : confinement ? 'policy:own-folders' : 'policy:temporary-folder',
+        damage ? 'policy:damage' : confinement ? 'policy:own-folders' : 'policy:temporary-folder',
       );
     }
     if (isAllowedForGood) return this.#grant(card, ALLOWED_FOR_GOOD);

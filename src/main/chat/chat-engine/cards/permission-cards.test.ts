@@ -404,6 +404,26 @@ test('nothing is written where the folder of a project was before somebody renam
   expect(await write('b')).toEqual(['reject', expect.stringContaining(`renamed ${before}. Write nothing there.`)]);
 });
 
+test('a text in an old encoding is not written anew with marks in place of its umlauts', async () => {
+  await using fixture = await app();
+  const { claude, project } = fixture;
+  await writeFile(join(project, 'old.txt'), 'Grüße', 'latin1');
+  await writeFile(join(project, 'marks.txt'), 'It shows \uFFFD');
+  const write = async (name: string, content: string) => {
+    const input = { file_path: join(project, name), content };
+    const [id, patterns] = [`${name} ${content}`, [input.file_path]];
+    claude.ask({ sessionId: 'one', id, permission: 'Write', patterns, metadata: { tool: 'Write', input } });
+    await vi.waitFor(() => expect(claude.replyPermission.mock.lastCall?.[1]).toBe(id));
+    return claude.replyPermission.mock.lastCall?.slice(2, 4);
+  };
+  expect(await write('old.txt', 'Gr\uFFFD\uFFFDe, Ann')).toEqual([
+    'reject',
+    expect.stringContaining('is not stored as UTF-8'),
+  ]);
+  expect(await write('old.txt', 'Grüße, Ann')).toEqual(['once', undefined]);
+  expect(await write('marks.txt', 'It showed \uFFFD')).toEqual(['once', undefined]);
+});
+
 test('a rejection ends the turn, one with an instruction goes on, and a thread waits for the last of its cards', async () => {
   await using fixture = await app();
   const { claude, engine, reply } = fixture;

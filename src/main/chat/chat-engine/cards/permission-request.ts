@@ -11,6 +11,7 @@ import type { PermissionRequest } from '../../../../lib/types/agent-event.ts';
 import { isRecord } from '../../../../lib/validation.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
 import { isInside } from '../../../base/contained-path.ts';
+import { lostLettersReason } from '../../../drivers/lost-letters.ts';
 import { HARMLESS_TOOLS, policyRequestOf } from '../../../drivers/permissions/policy-request.ts';
 
 /**
@@ -31,6 +32,14 @@ export function missingFolderRefusal(request: PermissionRequest, projectPath: st
   if (!paths.some((path) => isInside(projectPath, resolve(projectPath, path))) || existsSync(projectPath))
     return undefined;
   return `${APP_REFUSALS.missingFolder.told} ${projectPath}. Write nothing there. End your turn and say what is left to do.`;
+}
+
+/** What an agent hears that would write a text anew with marks in place of the letters that it could not read. */
+export async function lostLettersRefusal(request: PermissionRequest, projectPath: string): Promise<string | undefined> {
+  if (!JSON.stringify(request.metadata).includes('\uFFFD')) return undefined;
+  const { paths = [] } = policyRequestOf(request);
+  const reasons = await Promise.all(paths.map((path) => lostLettersReason(resolve(projectPath, path))));
+  return reasons.find(Boolean);
 }
 
 /** What the agent of a session hears that may write into its own folders alone. */
