@@ -69,6 +69,8 @@ const FILES = /\bword-\d+-\w+\.txt/g;
 const ANSWERS = /\b(Answer to|Which one for) word-\d+/g;
 /** It also tells whoever reviews a task, or takes it over, what the person has said to its worker, or was said for them. */
 const TO_WORKERS = /^(?:The user has told workers|Workers asked for) this[^]*^- On “.*(\n.+|\n\n(?:Do|And) .+)*/gm;
+/** A worker is reminded whose task it has, by the title of that thread. */
+const LEADS = /^Task from .*/gm;
 const HOW = new RegExp(` as (0\\.\\d+|${Object.keys(ERRANDS).join('|')})\\b`, 'g');
 
 const LIMIT = 'Usage limit reached, resets in 1 hour';
@@ -215,7 +217,7 @@ export class PlayedAgent extends ScriptedDriver {
     this.tools.noteTurn(sessionId);
     console.log(`${sessionId} reads ${JSON.stringify(text)}`);
     // The app quotes what the agent has said, above a reply to it and when it was cut off, and names files of its that were undone.
-    const said = text.replaceAll(TO_WORKERS, '').replaceAll(FILES, '').replaceAll(ANSWERS, '');
+    const said = askedIn(text).replaceAll(ANSWERS, '');
     // It says again what an agent may have missed as the app ended, or was kept from by its provider.
     const again = wordsIn(
       /^(The app ended right after|You were asked this before).*User message:/s.exec(said)?.[0] ?? '',
@@ -244,6 +246,8 @@ export class PlayedAgent extends ScriptedDriver {
   }
 }
 
+const askedIn = (text: string): string => text.replaceAll(TO_WORKERS, '').replaceAll(LEADS, '').replaceAll(FILES, '');
+
 /** The app may remind an agent of what it was at, below the answer that was cut off. */
 const isReminder = ({ text }: TurnSendOptions): boolean => /(^|user message\W+)Continue/i.test(text);
 
@@ -266,7 +270,7 @@ class Work {
     this.agent = agent;
     this.#folder = folder;
     // Neither the report of a pawn nor the name of a file that was undone asks for anything.
-    const told = turn.prompt.text.replaceAll(TO_WORKERS, '').replaceAll(FILES, '');
+    const told = askedIn(turn.prompt.text);
     const text = isReport(told) ? told.replaceAll(ANSWERS, '') : told;
     // What was said before the end of the app may be quoted above what it goes on with.
     this.#word = text.match(/\bword-\d+\b/g)?.at(-1) ?? 'none';

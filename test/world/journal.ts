@@ -40,8 +40,8 @@ export class Journal {
   readonly allTurns: Record<string, number> = {};
   readonly heardBy: Record<string, number> = {};
   readonly ends: Record<string, { own: number; all: number; at: number }> = {};
-  /** What agents left running, and the app in which they did. */
-  readonly servers: { pid: number; command: string; threadId: string; app: number }[] = [];
+  /** What agents left running, the app in which they did, and whether there was time and room to note it for the next one. */
+  readonly servers: { pid: number; command: string; threadId: string; app: number; isNoted: boolean }[] = [];
   /** What ended with the app and no question had named, or the other way round. */
   unaskedEnd: string | undefined;
   /** The person has closed a window although a full disk had no room for an answer yet. */

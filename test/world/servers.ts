@@ -10,9 +10,9 @@ export const SERVER_DEEDS = {
 
 export const SERVER_TRUTHS = {
   *'a server that an agent started ends with its thread or its app, and with nothing else'({ workspace }: World) {
-    for (const { pid, command, threadId, app } of computer.journal.servers) {
+    for (const { pid, command, threadId, app, isNoted } of computer.journal.servers) {
       const isRunning = computer.servers.has(pid);
-      if (isRunning && !processExists(app)) yield `"${command}" runs on without its app`;
+      if (isRunning && isNoted && !processExists(app)) yield `"${command}" runs on without its app`;
       if (!isRunning && processExists(app) && workspace.threads.get(threadId)) yield `"${command}" has ended`;
     }
   },

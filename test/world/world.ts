@@ -285,13 +285,15 @@ export class World {
     const command = `serve ${computer.journal.nextWord().slice(5)}`;
     const { processes } = this.services.chatEngine.units;
     const started = await processes.runAgentProcessTool('start', { command }, context);
-    if ('pid' in started)
-      computer.journal.servers.push({
-        pid: Number(started.pid),
-        command,
-        threadId: context.threadId,
-        app: computer.pid,
-      });
+    if (!('pid' in started)) return;
+    const { disk, journal, pid: app } = computer;
+    const server = { pid: Number(started.pid), command, threadId: context.threadId, app, isNoted: false };
+    journal.servers.push(server);
+    const note = () => {
+      server.isNoted = !disk.isFull;
+      if (disk.isFull) setTimeout(note, 5_500);
+    };
+    setTimeout(note, 1_000);
   }
 
   noteTurn(sessionId: string): void {
