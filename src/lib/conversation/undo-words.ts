@@ -13,7 +13,7 @@ const WHY: Record<NotKept['reason'], string> = {
   unreadable: 'not readable',
   limit: 'one too many to keep',
   contested: 'another thread was at work, too',
-  gone: 'was not there when the turn ended',
+  gone: 'its changes show once it is found',
 };
 
 export const whyNotKept = (reason: NotKept['reason']): string => WHY[reason];

@@ -61,7 +61,10 @@ function Turning({
   const busy = useStore(changes.busy);
   const hindrance = isRunning(turn)
     ? 'Possible when the turn has ended'
-    : turn.changes.length === 0 && 'Nothing that this turn changed was kept';
+    : turn.changes.length === 0 &&
+      (turn.notKept?.some(({ reason }) => reason === 'gone')
+        ? 'Possible once the folder is found'
+        : 'Nothing that this turn changed was kept');
   return (
     <Action label={label} title={hindrance || label} worded={worded} disabled={busy || Boolean(hindrance)} run={run}>
       {undone ? <Redo2 className="i" /> : <Undo2 className="i" />}

@@ -56,7 +56,7 @@ export async function finishCheckpoint(
   }
 }
 
-/** The scope was deleted during the turn. The thread goes on elsewhere, and would seem to be at work for as long as this is open. */
+/** The scope was deleted during the turn, or the folder renamed. The thread goes on, and would seem to be at work for as long as this is open. */
 async function closeWithoutFiles(
   host: ChatEngine,
   sessionId: string,
