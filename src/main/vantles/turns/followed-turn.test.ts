@@ -178,6 +178,20 @@ test('a Vantle out of reach is told of until it is heard again', async () => {
   await turn.release();
 });
 
+test('a command of a turn that was ended out of reach of its Vantle is not said to have been stopped', async () => {
+  const run = new ScriptedRun();
+  const call = { type: 'tool_use', id: 'push', name: 'Bash', input: { command: 'git push' } };
+  run.print({ type: 'assistant', session_id: 'native', message: { id: 'm1', role: 'assistant', content: [call] } });
+  const { turn, stored, ends } = follow(run);
+  turn.follow();
+  await expect.poll(() => stored.size).toBe(1);
+  await turn.abandon();
+  expect([...stored.values()][0]?.parts).toMatchObject([
+    { state: { metadata: { leftRunning: true }, error: expect.stringContaining('Attic was out of reach') } },
+  ]);
+  expect(ends).toEqual([['interrupted', undefined]]);
+});
+
 test('what the permission level allows passes; a card is answered into the run, and is not raised again', async () => {
   const run = new ScriptedRun();
   const ask = (request_id: string, tool_name: string, input: object) => ({

@@ -9,7 +9,7 @@ import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import type { ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import { lastText } from '../../../lib/text-bounds.ts';
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
-import type { AgentMessage } from '../../../lib/types/agent-message.ts';
+import type { AgentMessage, ToolPart } from '../../../lib/types/agent-message.ts';
 import type { CliParseResult } from '../../../lib/types/driver.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { textOf } from '../../../lib/wire-readers.ts';
@@ -214,9 +214,24 @@ export class FollowedTurn {
     const { vantleId, runId } = this.binding;
     this.#released.abort();
     await this.#queue.run('turn', async () => {
-      if (!this.#isOver) await this.#settle('interrupted');
+      if (this.#isOver) return;
+      await this.#leaveCalls();
+      await this.#settle('interrupted');
     });
     void dropRunForSure(this.#parts.service, vantleId, runId);
+  }
+
+  /** Nobody here learns what became of the calls that were under way. */
+  async #leaveCalls(): Promise<void> {
+    const error = `The turn was ended here while ${await this.#parts.vantleName()} was out of reach. This went on there, and may have been done.`;
+    for (const part of this.#session.messages.flatMap(({ parts }) => parts)) {
+      if (part.type !== 'tool' || !['pending', 'running'].includes(part.state.status)) continue;
+      const metadata = { ...part.state.metadata, leftRunning: true };
+      const left: ToolPart = { ...part, state: { ...part.state, status: 'aborted', error, metadata } };
+      this.#handle({ type: 'message.part.updated', sessionId: this.#session.id, part: left });
+    }
+    this.#tellParts();
+    await this.#store();
   }
 
   /** Nobody hears of the turn any more; its run is left alone. */
