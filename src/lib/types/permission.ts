@@ -90,6 +90,8 @@ export interface PermissionDecision {
   decision: PermissionVerdict;
   /** The request may proceed without the user. */
   approved: boolean;
+  /** The user is asked, and it proceeds all the same once they are gone. */
+  goesOn?: true;
   reason: string;
   risk: PermissionRisk;
   scope: PermissionScope;
@@ -133,6 +135,8 @@ export interface PermissionPolicySummary {
   scope: PermissionScope;
   /** What "Allow always" holds for; absent where the action can only be allowed once. */
   always?: string;
+  /** Without an answer it is allowed, and not rejected. */
+  goesOn?: true;
   /** The card's deadline; absent while the user is active. */
   expiresAt?: number;
 }

@@ -4,7 +4,6 @@ import { cutText } from '../../lib/text-bounds.ts';
 import { commandSteps, type CommandStep } from '../../lib/commands/command-steps.ts';
 import { toolInWords } from '../../lib/conversation/tool-call-labels.ts';
 import { toolKindOf } from '../../lib/conversation/tool-names.ts';
-import { isUnrestrictedLevel } from '../../lib/permission-level.ts';
 import type { PermissionRequest } from '../../lib/types/agent-event.ts';
 import {
   EMPTY_FOLDER_PERMISSION,
@@ -51,7 +50,6 @@ export function PermissionCard({
   const plan = planIn(request);
   const risk = plan === undefined ? request.policy?.risk : undefined;
   const critical = risk === 'critical';
-  const goesOn = plan !== undefined && isUnrestrictedLevel(thread.turnModel?.permissionLevel ?? 'auto_review');
 
   // The command and the tool stand above; they need no second telling.
   const reason = plan === undefined && request.policy && shortReason(request.policy.reason, command);
@@ -135,7 +133,10 @@ export function PermissionCard({
             </button>
           )}
           <span className="push" />
-          <Deadline expiresAt={request.policy?.expiresAt} end={goesOn ? 'Goes on without you' : 'Rejected'} />
+          <Deadline
+            expiresAt={request.policy?.expiresAt}
+            end={request.policy?.goesOn ? 'Goes on without you' : 'Rejected'}
+          />
         </div>
       ) : (
         <form

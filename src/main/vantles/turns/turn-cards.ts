@@ -149,9 +149,10 @@ export class TurnCards {
     this.#permissions.set(permission.id, permission);
     const isCurrent = (): boolean => this.#permissions.get(permission.id) === permission;
     const expire = (timeoutMs: number): void => {
-      this.settlePermission(permission.id, 'reject', expiryMessage(timeoutMs), true).catch((error: unknown) =>
-        Logger.error('An expired card of a Vantle could not be rejected:', error),
-      );
+      const settled = permission.policy?.goesOn
+        ? this.settlePermission(permission.id, 'once')
+        : this.settlePermission(permission.id, 'reject', expiryMessage(timeoutMs), true);
+      settled.catch((error: unknown) => Logger.error('An expired card of a Vantle could not be settled:', error));
     };
     this.#parts
       .startCountdown(this.#binding, permission, isCurrent, expire)

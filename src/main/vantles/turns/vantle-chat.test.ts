@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import { untoldRefusal } from '../../../lib/vantles/service-refusals.ts';
+import { startCountdown, touchUserActivity } from '../../chat/chat-engine/cards/card-timer.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../../chat/chat-engine/test-engine.ts';
@@ -252,6 +253,32 @@ test('a turn that has begun is followed, though the answer to its start was lost
   for (const run of runs.values()) run.status = 'completed';
   await expect.poll(() => engine.threadManager.findThread('thread')?.status, { timeout: 5_000 }).toBe('completed');
   expect(service.start).toHaveBeenCalledOnce();
+  chat.dispose();
+});
+
+test('a plan made there waits for the word of its reader, and goes on once they are gone', async () => {
+  await using running = await testEngine([]);
+  const { engine } = running;
+  const config = await engine.storage.getConfig();
+  vi.spyOn(engine.storage, 'getConfig').mockResolvedValue({ ...config, questionTimeoutMs: 20 });
+  const { chat, runs, service, settings } = await threadThere(running);
+  const request = { subtype: 'can_use_tool', tool_name: 'ExitPlanMode', input: { plan: '1. Move the tiles' } };
+  const text = `${JSON.stringify({ type: 'control_request', request_id: 'plan', request })}\n`;
+  const write = vi.fn(async (..._said: unknown[]) => {});
+  const events = async (_vantleId: string, id: string, after: number) => ({
+    run: runs.get(id),
+    events: after === 0 ? [{ sequence: 1, stream: 'stdout', text }] : [],
+  });
+  Object.assign(service, { write, events });
+  touchUserActivity(engine);
+  await engine.sendPrompt(TEST_PROJECT, 'thread', { ...settings, harnessId: 'claude-code' }, 'Mend the roof');
+  const status = () => engine.threadManager.findThread('thread')?.status;
+  await expect.poll(status).toBe('awaiting_approval');
+  expect(write).not.toHaveBeenCalled();
+  engine.state.lastUserActivityAt = 1;
+  for (const countdown of engine.state.countdowns.values()) startCountdown(engine, countdown);
+  await vi.waitFor(() => expect(String(write.mock.calls[0]?.[2])).toContain('"behavior":"allow"'));
+  await expect.poll(status).toBe('executing');
   chat.dispose();
 });
 

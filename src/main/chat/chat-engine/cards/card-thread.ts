@@ -136,17 +136,16 @@ export async function returnToCards(host: ChatEngine, owner: Pick<CardOwner, 'pr
   }
 }
 
-/** Nobody answered the request in time, and it was refused. */
+/** Nobody answered the request in time. */
 export const reportExpiredPermission = (
   host: ChatEngine,
   { projectId, threadId }: Pick<CardOwner, 'projectId' | 'threadId'>,
-  { id, permission, patterns, metadata }: PermissionRequest,
-  picked: 'Allow once' | 'Reject' = 'Reject',
+  { id, permission, patterns, metadata, policy }: PermissionRequest,
 ): Promise<void> =>
   reportAutoAnswer(host, {
     id,
     kind: 'permission',
-    outcome: picked === 'Reject' ? 'expired' : 'auto-answered',
+    outcome: policy?.goesOn ? 'auto-answered' : 'expired',
     projectId,
     threadId,
     at: Date.now(),
@@ -158,7 +157,7 @@ export const reportExpiredPermission = (
             : maskText(threadId, permissionCommands(metadata)[0] ?? [permission, ...patterns].join(' ')),
         header: 'Permission',
         options: ['Allow once', 'Allow always', 'Reject'],
-        picked,
+        picked: policy?.goesOn ? 'Allow once' : 'Reject',
       },
     ],
   });

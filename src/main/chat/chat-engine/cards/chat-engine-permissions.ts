@@ -180,9 +180,7 @@ export class ChatEnginePermissions extends EngineUnit {
       ...(settleBrowserAction && { settleBrowserAction }),
     };
     const asksItself = isGatewayRequest(request, state.gatewayToolNames ?? new Set());
-    // Whoever lets an agent do anything has not agreed to a plan yet.
-    const isForReader = request.permission === PLAN_PERMISSION && thread !== undefined && isLedByUser(thread);
-    if (!confinement && ((policy.approved && !isForReader) || asksItself))
+    if (!confinement && (policy.approved || asksItself))
       return this.#grant(card, asksItself ? 'gateway' : `policy:${policy.decision}`);
     if (refusal !== undefined) {
       await this.#tellDriver(card, this.#driverOf(card), 'reject', refusal);
@@ -255,6 +253,10 @@ export class ChatEnginePermissions extends EngineUnit {
     if (!isRemoteVantleId(session.activeTurnVantleId))
       trackAskedCreations(this.host.state, request, asked.commands ?? [], session.projectPath);
     if (decision.approved) await noteAddresses(this.host, session.threadId, asked);
+    const thread = this.host.threadManager.findThread(session.threadId);
+    // Whoever lets an agent do anything has not agreed to a plan yet.
+    if (decision.approved && request.permission === PLAN_PERMISSION && thread && isLedByUser(thread))
+      return { ...decision, approved: false, goesOn: true };
     if (review) return reviewedDecision(decision, session, request, review);
     if (!decision.approved || isUnrestrictedLevel(session.permissionLevel)) return decision;
     // Which programs write to files there isn't known here.
@@ -566,10 +568,8 @@ export class ChatEnginePermissions extends EngineUnit {
     delete card.expiresAt;
     const { permission } = card.request;
     const minutes = Math.max(1, Math.round(timeoutMs / MINUTE_MS));
-    // An agent that may do anything goes on with its plan.
-    const goesOn = card.policy.approved;
-    await reportExpiredPermission(this.host, card.session, card.request, goesOn ? 'Allow once' : 'Reject');
-    if (goesOn) return this.#settle(card, 'once', TIMED_OUT);
+    await reportExpiredPermission(this.host, card.session, card.request);
+    if (card.policy.goesOn) return this.#settle(card, 'once', TIMED_OUT);
     await this.#settle(
       card,
       'reject',

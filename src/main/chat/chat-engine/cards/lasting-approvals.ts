@@ -53,10 +53,10 @@ function lastingCover(request: PermissionRequest, risk: PermissionRisk): string 
 /** What a card says of the decision that raised it. */
 export function policySummary(
   request: PermissionRequest,
-  { risk, reason, scope }: Pick<PermissionDecision, 'risk' | 'reason' | 'scope'>,
+  { risk, reason, scope, goesOn }: Pick<PermissionDecision, 'risk' | 'reason' | 'scope' | 'goesOn'>,
 ): PermissionPolicySummary {
   const always = lastingCover(request, risk);
-  return { risk, reason, scope, ...(always && { always }) };
+  return { risk, reason, scope, ...(always && { always }), ...(goesOn && { goesOn }) };
 }
 
 /** What the user allowed for good, by conversation. No harness keeps such a rule itself, so it means the same for all. */
