@@ -76,6 +76,10 @@ export function isAssistantRunThread(thread: Pick<Thread, 'assistantTaskId'>): b
   return Boolean(thread.assistantTaskId);
 }
 
+/** Its first words are the user's own. */
+export const isLedByUser = (thread: Links & Pick<Thread, 'dispatchOrigin' | 'assistantTaskId'>): boolean =>
+  !thread.dispatchOrigin && !isOrchestrationChildThread(thread) && !isAssistantRunThread(thread);
+
 /** The "Getting started" thread that holds an assistant's instructions. */
 export function isAssistantSetupThread(thread: Pick<Thread, 'assistantGettingStarted'>): boolean {
   return thread.assistantGettingStarted === true;

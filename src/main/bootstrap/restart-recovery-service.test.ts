@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
-import { needOf } from '../../lib/workspace/thread-needs.ts';
+import { brokeOff, needOf } from '../../lib/workspace/thread-needs.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { ScriptedDriver } from '../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../chat/chat-engine/test-engine.ts';
@@ -210,6 +210,34 @@ test('each turn that a gone process left is settled by how far it had come', asy
     (await recovery.recover(left, { isRunOwnerAlive: (pid) => pid === process.ppid, isDeliberateStop: () => false }))
       .recovered,
   ).toEqual([]);
+});
+
+test('words that were not stored when the app ended have no agent go on with what was over before them', async () => {
+  await using running = await testEngine([new ScriptedDriver()]);
+  const { engine, createThread } = running;
+  const { threadManager } = engine;
+  for (const id of ['new', 'stopped', 'closed', 'said']) await createThread(id);
+  await leave(engine, 'stopped', [said('s1', 20, [text('s1', 'First I')])], null);
+  await threadManager.markStoppedByUser(TEST_PROJECT, 'stopped');
+  const error = 'Reroruv was closed while this turn was running.';
+  await leave(engine, 'closed', [{ ...said('c1', 20, [], 20), error }], null);
+  await leave(engine, 'said', [], null);
+  await threadManager.markStoppedByUser(TEST_PROJECT, 'said', 5);
+  // As the next message begins.
+  for (const id of ['new', 'stopped', 'closed', 'said']) {
+    await threadManager.clearStoppedByUser(TEST_PROJECT, id);
+    await threadManager.setStatus(TEST_PROJECT, id, 'executing');
+  }
+
+  const recovery = new RestartRecoveryService(engine.database, threadManager, NOBODY_AT_WORK);
+  const options = { isRunOwnerAlive: () => false, isDeliberateStop: () => false };
+  const { recovered } = await recovery.recover(recovery.findWorkingThreads(), options);
+  expect(recovered.map(({ id }) => id)).toEqual(['said']);
+  const found = ['new', 'stopped', 'closed'].map((id) => threadManager.findThread(id)!);
+  expect(found.map(({ status }) => status)).toEqual(['created', 'interrupted', 'interrupted']);
+  expect(found.map(brokeOff)).toEqual([false, false, true]);
+  expect(found.at(-1)?.lastError).toBe(error);
+  expect(await threadManager.wasStoppedByUser(TEST_PROJECT, 'stopped')).toBe(true);
 });
 
 test('a thread whose end a full disk takes no note of stays at work until there is room', async () => {

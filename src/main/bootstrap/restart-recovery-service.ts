@@ -7,6 +7,7 @@ import {
   CRASHED_TURN_MESSAGE,
 } from '../../lib/types/checkpoint.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { isAssistantSetupThread, isLedByUser } from '../../lib/workspace/thread-roles.ts';
 import { mayPass } from '../database/sqlite-errors.ts';
 import type { Database } from '../database/database.ts';
 import { dueTurnId, noteDueTurn } from '../chat/chat-engine/turns/foreign-turns.ts';
@@ -78,7 +79,10 @@ export interface RecoveryFailure {
   error: unknown;
 }
 
-type Threads = Pick<ThreadManager, 'getThread' | 'setStatus' | 'loadMessageRecords' | 'upsertMessages'>;
+type Threads = Pick<
+  ThreadManager,
+  'getThread' | 'setStatus' | 'markStoppedByUser' | 'loadMessageRecords' | 'upsertMessages'
+>;
 
 /** Settles the turns of processes that are gone. */
 export class RestartRecoveryService {
@@ -230,17 +234,23 @@ export class RestartRecoveryService {
       });
 
     await this.#conversations.keepStreamedWork(thread);
-    const messages = (await attempt('messages', () => this.#lastTurn(thread))) ?? [];
+    const conversation = await attempt('messages', () => this.#threads.loadMessageRecords(projectId, threadId));
+    const messages = lastTurn(conversation ?? []);
     const reason = isDeliberate ? APP_CLOSED_TURN_MESSAGE : CRASHED_TURN_MESSAGE;
-    this.#conversations.recordUsage(thread, messages, wasStopped || isAnswered(messages) ? undefined : reason);
-    if (wasStopped) {
+    const before = conversation && !isAnswered(messages) ? restBefore(thread, conversation) : undefined;
+    const wasOver = wasStopped || before !== undefined || isAnswered(messages);
+    this.#conversations.recordUsage(thread, messages, wasOver ? undefined : reason);
+    if (wasStopped || before) {
       await attempt('messages', () =>
         this.#threads.upsertMessages(projectId, threadId, messages.flatMap(withoutOpenCalls)),
       );
+      const { stoppedAt } = before ?? {};
+      // The mark went for the words that never came.
+      if (stoppedAt) await attempt('stop', () => this.#threads.markStoppedByUser(projectId, threadId, stoppedAt));
       if (isKeptBack()) return false;
       await settleChanges('markActiveUserStopped');
       await this.#conversations.settleSubagents(thread);
-      result.stopped.push(thread);
+      result.stopped.push((before && (await rest(before.status, before.error))) ?? thread);
       return true;
     }
     if (isAnswered(messages)) {
@@ -270,13 +280,6 @@ export class RestartRecoveryService {
     );
   }
 
-  /** The newest prompt, which may be one that the app wrote and nobody sees, and what followed. */
-  async #lastTurn({ projectId, id }: Thread): Promise<AgentMessage[]> {
-    const records = await this.#threads.loadMessageRecords(projectId, id);
-    const messages = records.filter(({ unread }) => !unread);
-    return messages.slice(Math.max(0, messages.findLastIndex(isPrompt)));
-  }
-
   /** No call runs on, and at the place where the answer breaks off it says why. */
   async #endConversation(
     { projectId, id, sessionHarnessId }: Thread,
@@ -304,6 +307,12 @@ export class RestartRecoveryService {
   }
 }
 
+/** The newest prompt, which may be one that the app wrote and nobody sees, and what followed. */
+function lastTurn(conversation: readonly AgentMessage[]): AgentMessage[] {
+  const messages = conversation.filter(({ unread }) => !unread);
+  return messages.slice(Math.max(0, messages.findLastIndex(isPrompt)));
+}
+
 /** Nothing when the message has none. */
 function withoutOpenCalls(message: AgentMessage): AgentMessage[] {
   const isOpen = (part: AgentPart) =>
@@ -317,6 +326,26 @@ function withoutOpenCalls(message: AgentMessage): AgentMessage[] {
       ),
     },
   ];
+}
+
+/**
+ * How the thread rested, where the app ended before the words of its new turn were stored. Their writer has them back, and what
+ * stands in the conversation was over already.
+ */
+function restBefore(
+  thread: Thread,
+  conversation: readonly AgentMessage[],
+): { status: ThreadStatus; error?: string; stoppedAt?: number } | undefined {
+  const { settings: { stoppedByUserAt, lastStopAt = 0 } = {}, statusAt } = thread;
+  const last = conversation.at(-1);
+  // The app opens some conversations itself, and nobody would have those words back.
+  if (!last) return isLedByUser(thread) && !isAssistantSetupThread(thread) ? { status: 'created' } : undefined;
+  const { createdAt: saidAt = 0, completedAt: storedAt = 0 } = conversation.findLast(isPrompt) ?? {};
+  const wasStopped = stoppedByUserAt === undefined && lastStopAt <= statusAt;
+  if (wasStopped && Math.max(saidAt, storedAt) < lastStopAt) return { status: 'interrupted', stoppedAt: lastStopAt };
+  const { error = '', createdAt } = last;
+  const wasClosed = [APP_CLOSED_TURN_MESSAGE, APP_CLOSED_QUESTION_MESSAGE].includes(error) && createdAt < statusAt;
+  return wasClosed ? { status: 'interrupted', error } : undefined;
 }
 
 /** Agents keep copies of what they were told, which may be stored as well. */

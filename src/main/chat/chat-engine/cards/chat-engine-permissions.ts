@@ -21,10 +21,9 @@ import {
 } from '../../../../lib/types/permission.ts';
 import type { PermissionAnswer, PermissionDecision, PermissionReply } from '../../../../lib/types/permission.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
-import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
-import { isAssistantRunThread, isOrchestrationChildThread } from '../../../../lib/workspace/thread-roles.ts';
+import { isLedByUser } from '../../../../lib/workspace/thread-roles.ts';
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import { DEFAULT_APPROVAL_TTL_MS, PermissionPolicy } from '../../../drivers/permissions/permission-policy.ts';
 import { policyRequestOf } from '../../../drivers/permissions/policy-request.ts';
@@ -64,10 +63,6 @@ const RELEASES_PER_TURN = 8;
 /** Who decided what the user had allowed before. */
 const ALLOWED_FOR_GOOD = 'user:always';
 const TIMED_OUT = 'policy:timeout';
-
-/** Nobody reads the plans of other threads before their agents begin. */
-const isLedByUser = (thread: Thread): boolean =>
-  !thread.dispatchOrigin && !isOrchestrationChildThread(thread) && !isAssistantRunThread(thread);
 
 /** Guarded actions of agents: judged by the policy, else put before the user. */
 export class ChatEnginePermissions extends EngineUnit {
@@ -254,7 +249,7 @@ export class ChatEnginePermissions extends EngineUnit {
       trackAskedCreations(this.host.state, request, asked.commands ?? [], session.projectPath);
     if (decision.approved) await noteAddresses(this.host, session.threadId, asked);
     const thread = this.host.threadManager.findThread(session.threadId);
-    // Whoever lets an agent do anything has not agreed to a plan yet.
+    // Whoever lets an agent do anything has not agreed to a plan yet. Nobody reads those of other threads first.
     if (decision.approved && request.permission === PLAN_PERMISSION && thread && isLedByUser(thread))
       return { ...decision, approved: false, goesOn: true };
     if (review) return reviewedDecision(decision, session, request, review);
