@@ -41,6 +41,8 @@ export interface ShellOptions {
   readonly name: string;
   readonly version: string;
   readonly paths: AppPaths;
+  /** The profiles of other instances on the same data, which run on one machine at a time. */
+  readonly siblings?: readonly string[];
   /** The browser program; otherwise the first known one on PATH. */
   readonly browser?: string;
   /** Taken instead of one on PATH, as long as it can be run. */

@@ -85,6 +85,25 @@ test('a launch on another machine with the same home folder names the one where 
   first.release();
 });
 
+test('an extra instance on another machine keeps the first one of this machine from the same data', async () => {
+  const [slot, own] = [join(folder, 'slot-1'), join(folder, 'own')];
+  const launch = { argv: [], cwd: '/' };
+  const extra = new SingleInstance(slot);
+  const first = new SingleInstance(own, undefined, [slot, join(folder, 'slot-2')]);
+  await extra.request(launch);
+  // The machine may have got another name since.
+  for (const name of [hostname(), 'lab-12']) {
+    writeFileSync(join(slot, 'instance/machine'), name);
+    expect(await first.request(launch)).toBe(true);
+    first.release();
+  }
+  rmSync(join(slot, 'instance/socket'));
+  await expect(first.request(launch)).rejects.toThrow('It already runs on lab-12');
+  extra.release();
+  expect(await first.request(launch)).toBe(true);
+  first.release();
+});
+
 test('a launch that does not wait for its answer harms nobody', async () => {
   const first = new SingleInstance(join(folder, 'hasty'));
   await first.request({ argv: [], cwd: '/' });

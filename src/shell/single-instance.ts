@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { chmodSync, closeSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createConnection, createServer, type Server, type Socket } from 'node:net';
 import { hostname } from 'node:os';
@@ -35,6 +36,7 @@ const onOtherMachine = (machine: string): string =>
 export class SingleInstance {
   readonly #folder: string;
   readonly #screens: Screens;
+  readonly #siblings: readonly string[];
   readonly #launched = new Signal<Launch>();
   readonly onLaunch = this.#launched.subscribe;
   #lock: DatabaseSync | undefined;
@@ -43,9 +45,11 @@ export class SingleInstance {
   /** Ends this process, which nobody sees, for one with a display; false where it has work to do. */
   makeWay: () => boolean = () => false;
 
-  constructor(parent: string, screens = screensOf()) {
+  /** The siblings are folders whose processes work on the same data, and may do so beside this one on one machine alone. */
+  constructor(parent: string, screens = screensOf(), siblings: readonly string[] = []) {
     this.#folder = join(parent, 'instance');
     this.#screens = screens;
+    this.#siblings = siblings.map((sibling) => join(sibling, 'instance'));
   }
 
   /** True when this process is the first, or has taken its place; otherwise the first has received `launch`. */
@@ -63,6 +67,7 @@ export class SingleInstance {
     }
     this.#isUnseen = !launch.hasDisplay;
     this.#noteMachine();
+    await this.#refuseBesideOtherMachine();
     await this.#listen();
     return true;
   }
@@ -95,11 +100,16 @@ export class SingleInstance {
     }
   }
 
-  #machine(): string {
-    try {
-      return readFileSync(join(this.#folder, 'machine'), 'utf8');
-    } catch {
-      return '';
+  async #refuseBesideOtherMachine(): Promise<void> {
+    for (const folder of this.#siblings) {
+      const machine = otherMachine(folder);
+      // This one may have got another name meanwhile.
+      if (!machine || (await listensHere(folder))) continue;
+      const lock = takeLock(join(folder, 'lock'));
+      lock?.close();
+      if (lock) continue;
+      this.release();
+      throw new RunsUnseen(onOtherMachine(machine));
     }
   }
 
@@ -128,10 +138,20 @@ export class SingleInstance {
     for (const deadline = performance.now() + ANSWER_TIME; performance.now() < deadline; await delay(50)) {
       const answer = await withShortPath(this.#folder, (path) => ask(path, JSON.stringify(launch))).catch(() => '');
       if (answer !== '') return answer;
-      const machine = this.#machine();
-      if (machine && machine !== hostname()) throw new RunsUnseen(onOtherMachine(machine));
+      const machine = otherMachine(this.#folder);
+      if (machine) throw new RunsUnseen(onOtherMachine(machine));
     }
     throw new Error('The program is already running, but it does not answer. End it and try again.');
+  }
+}
+
+/** Where the process of the folder runs, or ran last, if that is not here. */
+function otherMachine(folder: string): string {
+  try {
+    const machine = readFileSync(join(folder, 'machine'), 'utf8');
+    return machine === hostname() ? '' : machine;
+  } catch {
+    return '';
   }
 }
 
@@ -165,6 +185,19 @@ async function withShortPath<T>(folder: string, use: (path: string) => Promise<T
     closeSync(handle);
   }
 }
+
+const listensHere = (folder: string): Promise<boolean> =>
+  withShortPath(folder, async (path) => {
+    const socket = createConnection(path);
+    try {
+      await once(socket, 'connect');
+      return true;
+    } catch {
+      return false;
+    } finally {
+      socket.destroy();
+    }
+  });
 
 async function ask(path: string, question: string): Promise<string> {
   const socket = createConnection(path);

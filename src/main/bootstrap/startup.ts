@@ -10,7 +10,7 @@ import { leaveSilentBus } from '../../shell/session-bus.ts';
 import { RunsUnseen } from '../../shell/single-instance.ts';
 import { chooseConfigRoot } from '../base/config-root.ts';
 import { ensureDir } from '../base/stored-files.ts';
-import { firstProfile, instanceSlot, occupySlot, slotProfile } from '../instances/extra-instances.ts';
+import { allProfiles, firstProfile, instanceSlot, occupySlot, slotProfile } from '../instances/extra-instances.ts';
 import { noticeOnce } from '../storage/unheard-notices.ts';
 import { LOGS_DIRECTORY } from '../base/log-paths.ts';
 import { Logger } from '../base/logger.ts';
@@ -111,6 +111,7 @@ async function openShell(
     name: APP_NAME,
     version: readVersion(programRoot),
     paths: { app: programRoot, profile, pages },
+    siblings: allProfiles(root).filter((each) => each !== profile),
     ...options,
   });
   if (!hasDisplay()) return shell;

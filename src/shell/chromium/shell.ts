@@ -55,7 +55,7 @@ export async function createChromiumShell(options: ShellOptions): Promise<Shell>
     paths,
     windows,
     launch: () => choice.open(open),
-    instance: new SingleInstance(paths.profile),
+    instance: new SingleInstance(paths.profile, undefined, options.siblings),
     endProcess: options.endProcess ?? ((code) => process.exit(code)),
   });
   return {
