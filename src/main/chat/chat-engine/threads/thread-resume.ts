@@ -83,10 +83,12 @@ async function resumeRecovered(host: ChatEngine, thread: Thread, resumes: boolea
     }
     await persistStreamedTurnWork(host, projectId, id, thread.sessionId ?? null);
     const options = { allowAgentOwnedThread: isPawnThread(thread) };
+    const isOthers = isDriven(thread, options);
+    // Others were taken up first, and the user may have said what to do instead.
+    const isLeft = isOthers || host.threadManager.findThread(id)?.statusAt === thread.statusAt;
     // Without a session, no agent knows of what it could go on with.
-    const isAsked = isDriven(thread, options) || !thread.sessionId;
-    const goOn = isAsked ? askAgainUnlessStopped : resumeThreadFromPersistedSession;
-    const resumed = resumes && (await goOn(host, thread, options));
+    const goOn = isOthers || !thread.sessionId ? askAgainUnlessStopped : resumeThreadFromPersistedSession;
+    const resumed = resumes && isLeft && (await goOn(host, thread, options));
     if (resumed) return;
     await settleInterruptedSubagents(host, thread);
     if (await host.threadManager.wasStoppedByUser(thread.projectId, id)) await leaveUnread(host, thread);

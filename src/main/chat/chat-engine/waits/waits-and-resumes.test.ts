@@ -717,6 +717,21 @@ test('what the user writes right after a restart is not interrupted by the work 
   expect(await statusOf(running)).toBe('executing');
 });
 
+test('a thread whose user was answered before its turn came does not go on with what had broken off', async () => {
+  const driver = new ScriptedDriver();
+  driver.play(answer('Half'), answer('I leave it'), answer('And yet'));
+  await using running = await start(driver);
+  const { engine } = running;
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Build it');
+  await pass(1_000);
+  const thread = await engine.threadManager.setStatus(TEST_PROJECT, 'thread', 'interrupted');
+  await pass(1_000);
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Leave it as it is');
+  await pass(1_000);
+  await resumeRecoveredThreads(engine, [thread]);
+  expect(driver.prompts).toHaveLength(2);
+});
+
 test('what goes on after a restart belongs to the newest message, also when that had not come to a turn', async () => {
   const driver = new ScriptedDriver();
   driver.play(answer('Half'), answer('Whole'), answer('I see it'));
