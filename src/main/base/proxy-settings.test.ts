@@ -33,6 +33,9 @@ test('the proxy of a network that somebody has left is told from the address tha
     /^The proxy proxy\.example:8080, .* remove that variable/,
   );
   expect(explain('connect ECONNREFUSED 127.0.0.1:3128')).toMatch(/^The proxy 127\.0\.0\.1:3128, /);
+  const timeout = 'Request timed out.: Connect Timeout Error (attempted address: 127.0.0.1:3128, timeout: 10000ms)';
+  expect(explain(timeout)).toMatch(/^The proxy 127\.0\.0\.1:3128, /);
+  expect(explain(timeout.replace('3128', '443'))).toMatch(/^No answer came in time/);
   expect(explain('getaddrinfo ENOTFOUND api.example')).toMatch(/^api\.example was not found/);
   expect(explain('connect ECONNREFUSED 127.0.0.1:11434')).toMatch(/^Nobody answers at 127\.0\.0\.1:11434/);
   const noHttps = 'error:0A00010B:SSL routines:tls_validate_record_header:wrong version number';

@@ -40,7 +40,10 @@ export function followProxySettings(environment: Environment = process.env): voi
 
 /** A failed request names who did not answer. Where that is the proxy, the person never asked for its address. */
 export function namingProxy(failure: string, environment: Environment = process.env): string {
-  const [, silent] = /\b(?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED) ([\w.:-]*\w)/.exec(failure) ?? [];
+  const [, silent] =
+    /\b(?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ETIMEDOUT|E(?:HOST|NET)UNREACH|attempted address:) ([\w.:-]*\w)/.exec(
+      failure,
+    ) ?? [];
   const lost = PROXIES.map((name) => environment[name] ?? '')
     .filter((address) => URL.canParse(address))
     .map((address) => new URL(address))
