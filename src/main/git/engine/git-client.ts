@@ -73,19 +73,21 @@ export class GitClient {
   /** A command that loses the race for the index is tried again. */
   async run(...args: string[]): Promise<string> {
     for (const delays = INDEX_LOCK_RETRY_DELAYS_MS.values(); ;) {
-      const run = await runGitProgram(this.directory, args, {
-        timeoutMs: ASKED_TIMEOUT_MS,
-        ...this.#options,
-        asked: this.#known.isAllowed !== false,
-        isAllowed: this.#known.isAllowed === true,
-      });
+      const run = await this.#withoutEmptyMerge(
+        await runGitProgram(this.directory, args, {
+          timeoutMs: ASKED_TIMEOUT_MS,
+          ...this.#options,
+          asked: this.#known.isAllowed !== false,
+          isAllowed: this.#known.isAllowed === true,
+        }),
+      );
       delete this.#known.guard;
       if (hasSucceeded(run)) this.#known.isAllowed ??= true;
       if (hasSucceeded(run)) return run.stdout.toString('utf8');
       const lock = await this.#lockInTheWay(run);
       const delay = lock && delays.next().value;
-      if (!lock || !delay) throw new GitCommandError(args, lock ? namingTheLock(run, lock.path) : run);
-      if (Date.now() - lock.changedAt > Math.min(STALE_INDEX_LOCK_AGE_MS, uptime() * 1000))
+      if (!lock || !delay) throw new GitCommandError(args, lock?.changedAt ? namingTheLock(run, lock.path) : run);
+      if (lock.changedAt && Date.now() - lock.changedAt > Math.min(STALE_INDEX_LOCK_AGE_MS, uptime() * 1000))
         await breakStaleIndexLock(lock.path);
       await pause(delay);
     }
@@ -100,7 +102,18 @@ export class GitClient {
     );
   }
 
-  async #lockInTheWay({ stdout, stderr }: GitRun): Promise<{ path: string; changedAt: number } | undefined> {
+  /**
+   * A merge that can't write the index brings nothing, yet git leaves it as one that only waits for its commit, which would
+   * then drop all that the other side has changed.
+   */
+  async #withoutEmptyMerge(run: GitRun): Promise<GitRun> {
+    if (!run.stderr.includes('Unable to write index') || !run.stdout.includes('Automatic merge failed')) return run;
+    await runGitProgram(this.directory, ['merge', '--quit']);
+    return { ...run, stdout: Buffer.alloc(0) };
+  }
+
+  /** The lock's time is absent where it has gone meanwhile. */
+  async #lockInTheWay({ stdout, stderr }: GitRun): Promise<{ path: string; changedAt?: number } | undefined> {
     // Some commands fail on the lock without naming it, or without a word.
     const isSilent = stdout.length + stderr.length === 0;
     if (!isSilent && !/index\.lock'?: File exists|(unable to|could not) write index/i.test(stderr.toString()))
@@ -110,7 +123,7 @@ export class GitClient {
     const path = resolve(this.directory, answer);
     const lock = await lstat(path).catch(() => undefined);
     if (lock?.isFile()) return { path, changedAt: lock.mtimeMs };
-    return stderr.includes('index.lock') ? { path, changedAt: Date.now() } : undefined;
+    return isSilent ? undefined : { path };
   }
 }
 

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, readdirSync, symlinkSync } from 'node:fs';
+import { chmodSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { isolateGit, repositories, TestRepository } from '../../../../test/support/git-repository.ts';
@@ -110,6 +110,18 @@ test('a merge or rebase that can’t start fails with git’s words, and so does
   await git.checkout(repo.path, 'side');
   await expect(git.popStash(repo.path)).rejects.toThrow('CONFLICT');
   expect(await git.listStashes(repo.path)).toHaveLength(1);
+});
+
+test('a merge that finds the index locked waits for it, and never leaves itself to be committed without the other side', async () => {
+  using place = repositories();
+  const { repo } = place;
+  diverge(repo, { a: ['1', '1', '2'], b: ['1', '2', '1'] });
+  repo.write({ '.git/index.lock': '' });
+  await expect(git.merge(repo.path, 'side')).rejects.toThrow('Another git process holds');
+  const merging = git.merge(repo.path, 'side');
+  setTimeout(() => rmSync(join(repo.path, '.git/index.lock')), 200);
+  expect(await merging).toMatchObject({ conflicted: [] });
+  expect([repo.read('a'), repo.read('b')]).toEqual(['2', '2']);
 });
 
 test('an open merge or rebase is not left for another branch or a stash, and a rebase that was left goes on nowhere else', async () => {

@@ -12,6 +12,7 @@ import {
 import type { Work } from '../../../lib/types/work.ts';
 import { placeRefusal } from '../../../lib/workspace/work-words.ts';
 import { getScopeRootPath } from '../../base/config-root.ts';
+import { GitClient } from '../../git/engine/git-client.ts';
 import { checkoutClient } from '../../git/engine/git-service-core.ts';
 import { assertIgnoredStays } from '../../git/engine/unversioned-files.ts';
 import { withNote } from './interrupted-work.ts';
@@ -221,15 +222,15 @@ async function countNewCommits(folder: string, branch: string): Promise<number> 
 }
 
 /** Answers the files in conflict; the merge then waits in the folder for somebody to resolve them. */
-async function mergeBranch(options: GitOptions, branch: string): Promise<string[]> {
-  const { cwd: folder } = options;
+async function mergeBranch({ cwd: folder, runsPrograms }: GitOptions, branch: string): Promise<string[]> {
   if (await isMerging(folder))
     throw new Error(
       'The merge into the target scope could not start: another merge is in progress there. Finish or abort it first.',
     );
   await assertIgnoredStays(await checkoutClient(folder), 'merge', branch);
   try {
-    await runGitChecked(['merge', '--no-edit', branch], { ...options, timeoutMs: LONG_GIT_TIMEOUT_MS });
+    const git = new GitClient(folder, {}, runsPrograms === undefined ? {} : { isAllowed: runsPrograms });
+    await git.run('merge', '--no-edit', branch);
     return [];
   } catch (cause) {
     // Otherwise it has not begun, and files in conflict are those of something else, such as a stash that came back.
