@@ -137,7 +137,8 @@ describe('files', () => {
     await page.getByRole('button', { name: 'Keep mine' }).press('Enter');
     await soon(() => page.getByText('Of somebody else').count()).toBe(0);
     expect(await page.evaluate(() => standIn.world.texts['README.md'])).toBe('Of somebody else');
-    await page.getByRole('button', { name: 'Save mine' }).click();
+    await soon(() => page.getByText('An agent or another program changed this file').count()).toBe(0);
+    await page.keyboard.press('Control+s');
     await soon(() => page.evaluate(() => standIn.world.texts['README.md'])).toBe('And Mine');
     await soon(() => page.getByText('not saved').count()).toBe(0);
 

@@ -179,14 +179,16 @@ export class EditedFiles {
     if (shown === undefined ? !rests : rests && changedAt !== shown) await this.refresh(path);
   }
 
-  keep(path: string, editor: EditorState): void {
+  /** Whoever shows both versions tells whether one is chosen of each passage. */
+  keep(path: string, editor: EditorState, isChosen = false): void {
     const known = this.all.get().get(path);
     // An editor that closes because its file is gone leaves nothing to save.
     if (known?.saved === null) return;
     const dirty = !editor.doc.eq(editor.toText(known?.saved?.content ?? ''));
     const { theirs } = known ?? {};
-    // Whoever has taken over all that differed has nothing left to choose.
-    if (theirs && theirs.offered === editor.sliceDoc()) return this.#choose(path, theirs, editor);
+    // Where another text has the name now, only the answer to that question replaces it.
+    if (theirs && ((isChosen && theirs.movedTo === undefined) || theirs.offered === editor.sliceDoc()))
+      return this.#choose(path, theirs, editor.sliceDoc(), editor);
     if (dirty && known?.saved) this.#keepUnsaved(path, known.saved, () => editor.sliceDoc());
     // The lists of files needn't hear of every letter.
     if (known?.dirty === dirty) known.editor = editor;
@@ -194,9 +196,9 @@ export class EditedFiles {
     this.typed.set(editor);
   }
 
-  #choose(path: string, { offered, ...now }: OtherText, editor: EditorState | undefined): void {
-    this.#change(path, { saved: now, editor, dirty: offered !== now.content });
-    if (offered !== now.content) this.#keepUnsaved(path, now, () => offered);
+  #choose(path: string, { offered: _, ...now }: OtherText, text: string, editor: EditorState | undefined): void {
+    this.#change(path, { saved: now, editor, dirty: text !== now.content });
+    if (text !== now.content) this.#keepUnsaved(path, now, () => text);
   }
 
   #keepUnsaved(path: string, { content: began, revision, modifiedAt }: ProjectTextFile, read: () => string): void {
@@ -310,7 +312,7 @@ export class EditedFiles {
   /** Where both wrote, theirs stands; one step back brings the other. */
   takeTheirs(path: string): void {
     const { theirs } = this.all.get().get(path) ?? {};
-    if (theirs) this.#choose(path, theirs, this.#write(path, theirs.offered, 'replace').editor);
+    if (theirs) this.#choose(path, theirs, theirs.offered, this.#write(path, theirs.offered, 'replace').editor);
   }
 
   /** The text goes on in its file, under the name that this has now. What was not saved there waits here to follow its own. */

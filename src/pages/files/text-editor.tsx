@@ -1,7 +1,7 @@
 import { isolateHistory } from '@codemirror/commands';
 import { LanguageDescription } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
-import { getChunks, unifiedMergeView } from '@codemirror/merge';
+import { getChunks, unifiedMergeView, updateOriginalDoc } from '@codemirror/merge';
 import { Compartment, EditorState, Text, Transaction } from '@codemirror/state';
 import { basicSetup, EditorView } from 'codemirror';
 import { useEffect, useEffectEvent, useRef } from 'react';
@@ -68,9 +68,12 @@ export default function TextEditor({ files, path, file, folder }: Props) {
       scrollTo: EditorView.scrollIntoView(state.selection.main.head, { y: 'center' }),
       dispatchTransactions: (transactions, own) => {
         own.update(transactions);
-        const isOther = ({ docChanged, startState }: Transaction) =>
-          docChanged || startState.lineBreak !== own.state.lineBreak;
-        if (transactions.some(isOther)) files.keep(path, own.state);
+        const isOther = ({ docChanged, effects, startState }: Transaction) =>
+          docChanged ||
+          startState.lineBreak !== own.state.lineBreak ||
+          effects.some((effect) => effect.is(updateOriginalDoc));
+        // Keeping one's own passage changes what it is compared with.
+        if (transactions.some(isOther)) files.keep(path, own.state, getChunks(own.state)?.chunks.length === 0);
       },
     });
     editor.current = view;
