@@ -110,7 +110,8 @@ test('a bare failure becomes an issue a person can read', () => {
   });
   const nobody = 'Codex sign-in required. Sign in, then retry this message.';
   expect(harnessFailureIssue(nobody, 'codex', 'Codex')).toMatchObject({ kind: 'authentication', message: nobody });
-  expect(harnessFailureIssue('API Error: 500 Oh no', 'pi')).toMatchObject({ kind: 'provider_unavailable' });
+  for (const words of ['API Error: 500 Oh no', 'OpenAI API error (503): 503 status code (no body)'])
+    expect(harnessFailureIssue(words, 'pi')).toMatchObject({ kind: 'provider_unavailable' });
   expect(harnessFailureIssue('Incorrect API key provided', 'pi').message).toBe(REFUSED_KEY_MESSAGE);
   expect(harnessFailureIssue('unauthorized', 'pi', 'Pi', { providerId: 'tdl-mine' }).message).toBe(REFUSED_KEY_MESSAGE);
   // Whoever has typed a key has no sign-in that could expire.
@@ -135,7 +136,9 @@ test('a bare failure becomes an issue a person can read', () => {
     '404 status code (no body)',
     '405 <html>Not Allowed</html>',
     '404 404 page not found',
+    '404: 404 page not found',
     '404 Invalid URL (POST /v1/responses)',
+    'tdl-mine API error (404): {"message":"Invalid URL (POST /v1/responses)","type":"invalid_request_error"}',
   ])
     expect(harnessFailureIssue(words, 'pi', 'Pi', { providerId: 'tdl-mine' })).toMatchObject({
       message: expect.stringContaining('Check both in Settings, under Providers.'),

@@ -214,8 +214,8 @@ function statedReason(text: string): string {
   );
 }
 
-/** Many harnesses put it before the provider's words. */
-const STATED_STATUS = /^(?:[\w ]*error:?\s+)?([45]\d\d)\b/i;
+/** Many harnesses put it before the provider's words, some behind its name and in brackets. */
+const STATED_STATUS = /^(?:[\w -]*error:?\s+)?\(?([45]\d\d)\b\)?:?/i;
 
 export interface KnownFailure extends Partial<Pick<ProviderIssue, 'kind' | 'statusCode' | 'retryAt' | 'retryable'>> {
   /** Who was asked. */
