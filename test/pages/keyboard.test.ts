@@ -101,9 +101,20 @@ test('what is typed once a button has gone with what it closed is for the agent'
 
 test('a double click opens or makes what one click does', async () => {
   const page = await host.open({ scenario: 'busy' });
-  await page.getByRole('button', { name: 'New sticky note' }).click();
+  const button = page.getByRole('button', { name: 'New sticky note' });
+  await button.evaluate((pressed) => {
+    const { x, y } = pressed.getBoundingClientRect();
+    const look = () => {
+      if (document.querySelector('.sticky textarea'))
+        pressed.dataset['isFree'] ??= String(pressed.contains(document.elementFromPoint(x + 9, y + 9)));
+    };
+    new MutationObserver(look).observe(document.body, { childList: true, subtree: true });
+  });
+  await button.click();
   const title = page.getByRole('textbox', { name: 'Title' });
   await title.waitFor();
+  // Also in the moment in which the note gets its text.
+  await soon(() => button.getAttribute('data-is-free')).toBe('true');
   // The second half of a double click, once the first has opened the note.
   await page.mouse.down({ clickCount: 2 });
   await page.mouse.up({ clickCount: 2 });

@@ -146,6 +146,8 @@ function OpenNote({ note }: { note: StickyNoteSummary }) {
           }
         />
       )}
+      {/* Growing for its text, the note would lie for a moment on what was clicked, and take the second half of a double click. */}
+      {answer === null && <div className="kept-text" />}
       {answer?.failure !== undefined && <FailedAnswer of={answer} />}
       {answer?.value !== undefined && (
         <KeptText
