@@ -127,7 +127,7 @@ export function recordAnswers(): Handlers {
     'note:listSticky': () => stickies.map(({ body: _body, ...note }) => note),
     'note:getSticky': (id) => sticky(id),
     'note:createSticky': (look) => {
-      const note = { ...look, id: `sticky-${stickies.length}`, body: '', createdAt: Date.now(), updatedAt: Date.now() };
+      const note = { ...look, id: crypto.randomUUID(), body: '', createdAt: Date.now(), updatedAt: Date.now() };
       stickies.push(note);
       return note;
     },

@@ -786,6 +786,15 @@ test('sticky notes are at hand everywhere, in the order somebody gives them', as
   await page.evaluate(() => dispatchEvent(new Event('focus')));
   await strip.waitFor();
   await soon(() => text.inputValue()).toBe('Phone numbers: ask Ada or Bob');
+
+  // Some write all that they think of where a name was meant to stand.
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'New sticky note' }).click();
+  const thought = 'Do the tokens run out while the queue still holds their messages? '.repeat(3).trim();
+  await page.locator('[aria-label=Title]:focus').waitFor();
+  await page.keyboard.type(thought);
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: thought }).waitFor();
 });
 
 test('a new caption is written at once, also of a film that nobody has cut and in a narrow window', async () => {

@@ -1,3 +1,6 @@
+/** Some write a whole thought where a name was meant to stand. */
+export const MAX_STICKY_TITLE = 2_000;
+
 /** The user's scratch text beside a conversation. No agent ever reads it. */
 export interface ThreadNote {
   /** For a note of a browser tab, the tab's id. */

@@ -1,7 +1,7 @@
 import { isBrowserTabId } from '../../lib/browser/tab-id.ts';
 import { sanitizeCustomSvg } from '../../lib/workspace/custom-svg.ts';
 import { generateId } from '../../lib/ids.ts';
-import type { StickyNote, StickyNoteAppearance, ThreadNote } from '../../lib/types/note.ts';
+import { MAX_STICKY_TITLE, type StickyNote, type StickyNoteAppearance, type ThreadNote } from '../../lib/types/note.ts';
 import { GLOBAL_BROWSER_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import { isRecord, validateBoundedString, validateEntityId, validateStringList } from '../../lib/validation.ts';
 import type { Windows } from '../../shell/index.ts';
@@ -23,7 +23,6 @@ interface NoteSubject {
 }
 
 const MAX_BODY = 200_000;
-const MAX_TITLE = 120;
 const MAX_ICON = 64;
 const MAX_SVG = 65_536;
 const MAX_IMAGE_PATH = 4_096;
@@ -114,7 +113,7 @@ export function validateStickyNoteAppearance(value: unknown): StickyNoteAppearan
   if (!isRecord(value)) throw new TypeError('Sticky note appearance is invalid');
   const { title, color, iconType, customSvg, imagePath } = value;
   const appearance = {
-    title: validateBoundedString(title, 'Sticky note title', 1, MAX_TITLE),
+    title: validateBoundedString(title, 'Sticky note title', 1, MAX_STICKY_TITLE),
     iconType: iconType === null ? null : validateBoundedString(iconType, 'Sticky note icon', 1, MAX_ICON),
     customSvg:
       customSvg === null ? null : sanitizeCustomSvg(validateBoundedString(customSvg, 'Sticky note SVG', 1, MAX_SVG)),

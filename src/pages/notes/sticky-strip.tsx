@@ -1,7 +1,7 @@
 import { Popover } from '@base-ui/react/popover';
 import { Palette, Trash2 } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
-import type { StickyNoteSummary } from '../../lib/types/note.ts';
+import { MAX_STICKY_TITLE, type StickyNoteSummary } from '../../lib/types/note.ts';
 import { chordOf } from '../state/shortcuts.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { stickyNotesOf, UNNAMED } from './sticky-notes.ts';
@@ -113,10 +113,11 @@ function OpenNote({ note }: { note: StickyNoteSummary }) {
     <>
       <header>
         <LookMark look={note} />
-        <input
+        <textarea
           className="field"
+          rows={1}
           aria-label="Title"
-          maxLength={120}
+          maxLength={MAX_STICKY_TITLE}
           value={title}
           autoFocus={!isNamed}
           onFocus={(event) => event.currentTarget.select()}
