@@ -217,8 +217,8 @@ test('words that were not stored when the app ended have no agent go on with wha
   const { engine, createThread } = running;
   const { threadManager } = engine;
   for (const id of ['new', 'stopped', 'closed', 'said']) await createThread(id);
-  await leave(engine, 'stopped', [said('s1', 20, [text('s1', 'First I')])], null);
-  await threadManager.markStoppedByUser(TEST_PROJECT, 'stopped');
+  await leave(engine, 'stopped', [said('s1', 20, [text('s1', 'First I')], 40)], null);
+  await threadManager.markStoppedByUser(TEST_PROJECT, 'stopped', 30);
   const error = 'Reroruv was closed while this turn was running.';
   await leave(engine, 'closed', [{ ...said('c1', 20, [], 20), error }], null);
   await leave(engine, 'said', [], null);

@@ -237,7 +237,7 @@ export class RestartRecoveryService {
     const conversation = await attempt('messages', () => this.#threads.loadMessageRecords(projectId, threadId));
     const messages = lastTurn(conversation ?? []);
     const reason = isDeliberate ? APP_CLOSED_TURN_MESSAGE : CRASHED_TURN_MESSAGE;
-    const before = conversation && !isAnswered(messages) ? restBefore(thread, conversation) : undefined;
+    const before = conversation && restBefore(thread, conversation, isAnswered(messages));
     const wasOver = wasStopped || before !== undefined || isAnswered(messages);
     this.#conversations.recordUsage(thread, messages, wasOver ? undefined : reason);
     if (wasStopped || before) {
@@ -335,15 +335,17 @@ function withoutOpenCalls(message: AgentMessage): AgentMessage[] {
 function restBefore(
   thread: Thread,
   conversation: readonly AgentMessage[],
+  isAnswered: boolean,
 ): { status: ThreadStatus; error?: string; stoppedAt?: number } | undefined {
   const { settings: { stoppedByUserAt, lastStopAt = 0 } = {}, statusAt } = thread;
   const last = conversation.at(-1);
   // The app opens some conversations itself, and nobody would have those words back.
   if (!last) return isLedByUser(thread) && !isAssistantSetupThread(thread) ? { status: 'created' } : undefined;
   const { createdAt: saidAt = 0, completedAt: storedAt = 0 } = conversation.findLast(isPrompt) ?? {};
-  const wasStopped = stoppedByUserAt === undefined && lastStopAt <= statusAt;
+  const { error = '', createdAt, completedAt = createdAt } = last;
+  const wasStopped =
+    stoppedByUserAt === undefined && lastStopAt <= statusAt && !(isAnswered && completedAt < lastStopAt);
   if (wasStopped && Math.max(saidAt, storedAt) < lastStopAt) return { status: 'interrupted', stoppedAt: lastStopAt };
-  const { error = '', createdAt } = last;
   const wasClosed = [APP_CLOSED_TURN_MESSAGE, APP_CLOSED_QUESTION_MESSAGE].includes(error) && createdAt < statusAt;
   return wasClosed ? { status: 'interrupted', error } : undefined;
 }
