@@ -781,9 +781,19 @@ test.concurrent('a thread answers for those that work for it', async () => {
   await scene.run('mv app.log old.log', () => scene.move('app.log', 'old.log'), helper);
   await scene.run('echo > chapter.md', () => scene.save('chapter.md', 'by the helper'), helper);
   await scene.run('echo > intro.md', () => scene.save('intro.md', 'by the helper'), helper);
+  // The thread hands out the next task meanwhile.
+  await scene.pause();
+  await scene.run('curl assign-task', () => scene.edit('summary.md', helper));
   await scene.pause();
   await scene.run('ls');
-  expect(listed(await turns.finish(helper))).toEqual(['app.log', 'chapter.md', 'intro.md', 'made.js?', 'old.log']);
+  expect(listed(await turns.finish(helper))).toEqual([
+    'app.log',
+    'chapter.md',
+    'intro.md',
+    'made.js?',
+    'old.log',
+    'summary.md',
+  ]);
   scene.save('intro.md');
   await scene.run('echo > notes.md', () => scene.save('notes.md', 'by the agent'));
   await scene.pause();
@@ -797,6 +807,7 @@ test.concurrent('a thread answers for those that work for it', async () => {
     'made.js?',
     'notes.md?',
     'old.log',
+    'summary.md',
   ]);
 });
 

@@ -329,6 +329,22 @@ function helpOf(
   );
 }
 
+/** What tools of the help have named, unless somebody saved it during that turn or since. */
+const namedBy = (help: ReturnType<typeof helpOf>, projectPath: string): Set<string> =>
+  new Set(
+    help.flatMap(({ watch: { runs, others, unsaved, saved, userTouchedPaths }, namedPaths = new Set<string>() }) =>
+      [...namedPaths].filter((path) => {
+        const at = timeOfFile(join(projectPath, path));
+        const isShared = [others, unsaved, saved, userTouchedPaths].some((paths) => paths.has(path));
+        return at !== undefined && !isShared && mayHaveChanged(runs.values(), path, at);
+      }),
+    ),
+  );
+
+/** The files that threads which work for this one have written during its turn. */
+export const helpersPaths = (host: ChatEngine, record: SessionRecord, family: ReadonlySet<string>): Set<string> =>
+  namedBy(record.watch ? helpOf(host, record, record.watch.since, family) : [], record.projectPath);
+
 /**
  * What tells the changes of a turn that ends from those of others. No authors where something wrote for it unseen. Where threads
  * worked for this one, all is its work, but what none of them can have written is in doubt.
@@ -367,15 +383,9 @@ export async function authorsOf(
           each.own.has(path) ||
           mayHaveChanged(each.runs.values(), path, timeOfFile(join(projectPath, path)) ?? Date.now()),
       );
-    /** Who saves the file during the help or after it has written there, too. */
-    const isAlone = ({ watch: each }: (typeof help)[number], path: string) => {
-      const at = timeOfFile(join(projectPath, path));
-      const isShared = [each.others, each.unsaved, each.saved, each.userTouchedPaths].some((paths) => paths.has(path));
-      return at !== undefined && !isShared && mayHaveChanged(each.runs.values(), path, at);
-    };
     return {
       doubtful: new Set([...others, ...unsaved.keys(), ...saved.keys()].filter((path) => !isTheirs(path))),
-      helpersPaths: new Set(help.flatMap((each) => [...(each.namedPaths ?? [])].filter((path) => isAlone(each, path)))),
+      helpersPaths: namedBy(help, projectPath),
     };
   }
   return {

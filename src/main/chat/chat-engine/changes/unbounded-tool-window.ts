@@ -8,7 +8,7 @@ import { fileChangeSource } from '../../../checkpoints/write-targets.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { addSources, recordToolChangeSources, scanLivePathsAfterTool } from './tool-write-evidence.ts';
 import { selfFamilyThreadIds, liveForeignClaimedPaths } from './turn-claims.ts';
-import { followBackgroundWork, lookAround, rivalTest } from './turn-watch.ts';
+import { followBackgroundWork, helpersPaths, lookAround, rivalTest } from './turn-watch.ts';
 
 interface ToolWindow {
   turnId: string;
@@ -90,11 +90,14 @@ async function verify(host: ChatEngine, record: SessionRecord, window: ToolWindo
     host.log.dev('turn change window skipped: project root changed mid-window');
     return;
   }
-  const isForeign = await foreignTest(host, record);
+  const family = await selfFamilyThreadIds(host, record.projectId, record.threadId);
+  const isForeign = await foreignTest(host, record, family);
   if (isStale()) return;
 
+  // A command may only have handed out the work that others do meanwhile.
+  const helped = helpersPaths(host, record, family);
   const moved = [...watch.own].filter(
-    ([, at]) => at >= window.openedAt - HEARD_LATE_MS && at <= window.closedAt + HEARD_LATE_MS,
+    ([path, at]) => at >= window.openedAt - HEARD_LATE_MS && at <= window.closedAt + HEARD_LATE_MS && !helped.has(path),
   );
   const unnamed = moved.flatMap(([path]) => (sourcesAbove(window, path).length === 0 ? path : []));
   await creditMatched(host, record, window, unnamed);
@@ -165,11 +168,14 @@ function confirmed(source: ToolSource, opening: ProjectFingerprint, closing: Pro
 }
 
 /** Whether another thread may have written a path that changed at that time. */
-async function foreignTest(host: ChatEngine, record: SessionRecord): Promise<(path: string, at: number) => boolean> {
-  const [family, running] = await Promise.all([
-    selfFamilyThreadIds(host, record.projectId, record.threadId),
-    host.checkpointManager.activeTurnThreadIds(record.projectId, record.projectPath).catch(() => undefined),
-  ]);
+async function foreignTest(
+  host: ChatEngine,
+  record: SessionRecord,
+  family: ReadonlySet<string>,
+): Promise<(path: string, at: number) => boolean> {
+  const running = await host.checkpointManager
+    .activeTurnThreadIds(record.projectId, record.projectPath)
+    .catch(() => undefined);
   const known = new Set([...host.sessionRegistry.values()].map(({ threadId }) => threadId));
   // Nobody here sees what the threads of another instance do.
   const isUncertain = !running || [...running].some((id) => !family.has(id) && !known.has(id));
