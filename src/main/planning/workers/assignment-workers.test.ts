@@ -408,7 +408,7 @@ test('a task whose worker ends with the app again and again rests until its user
   await expect(work.assign('a')).rejects.toThrow('was tried 5 times in a row without success');
 });
 
-test('a report names the files that its worker changed beside those of its task', async () => {
+test('a report names the files that its worker changed beside those of its task, and a review those that the user has undone', async () => {
   const driver = new ScriptedDriver();
   const own = { expectedFiles: ['a.txt', 'src/**/*.ts', 'app/[id]'] };
   await using work = await atWork(driver, testTask('a', own), testTask('b', { expectedFiles: ['b'] }), testTask('c'));
@@ -428,6 +428,12 @@ test('a report names the files that its worker changed beside those of its task'
     await work.assignments.tasks.reportTask(work.id, name, worker, report, `report-${name}`);
     expect(work.task(name)?.report?.evidence).toEqual(['df', line]);
   }
+  // Whoever reviews the task would miss what the user did not want.
+  const plan = work.assignments.getActive(...HERE)!;
+  const [done, open] = [{ ...work.task('a')!, status: 'completed' as const }, work.task('c')!];
+  expect(await wordsToWorkers(work.host, plan, [done, open])).toMatch(
+    /^The user has undone[^\n]*:\n- Of “Task a”: undone\.md$/,
+  );
 });
 
 test('a report names the commands that failed after the last change of its worker', async () => {
