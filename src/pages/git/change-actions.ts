@@ -33,7 +33,7 @@ export const pathsOf = (changes: readonly GitFileChange[]): string[] =>
 export const isRepository = ({ path, status }: GitFileChange): boolean => status === 'untracked' && path.endsWith('/');
 
 /** What is not taken along with the rest. */
-export const isLeftOut = (change: GitFileChange): boolean => isRepository(change) || change.takesBack === true;
+export const isLeftOut = (change: GitFileChange): boolean => isRepository(change) || change.isLeftBehind === true;
 
 /** Git joins the first lines into one, and leaves out spaces and empty lines that nobody needs. */
 export function hasMessage({ message, body }: GitCommit, typed: string): boolean {
@@ -96,14 +96,14 @@ export async function stage(checkout: Checkout, changes?: readonly GitFileChange
   await checkout.act('Staging', async () => {
     left = await stageFiles(checkout, changes);
   });
-  const submodules = left.filter(({ takesBack }) => takesBack);
+  const submodules = left.filter(({ isLeftBehind }) => isLeftBehind);
   const asked = pathsOf(submodules.length > 0 ? submodules : left);
   if (asked.length === 0) return;
   const [title, text, confirm] =
     submodules.length > 0
       ? [
           `Stage ${someOf(asked)} on another commit?`,
-          'This branch names a commit that is not checked out there, as after a pull. Whoever commits this takes that one back.',
+          'This branch names a commit that is not checked out there, as after a pull or a switch. Whoever commits this puts the one that is there in its place.',
           'Stage it',
         ]
       : [

@@ -192,10 +192,10 @@ function ChangeLine({ checkout, change, counted, chosen, tabStop, onChoose }: Li
           onClick={() => (staged ? unstage : stage)(checkout, [change])}
         />
       )}
-      {change.takesBack && (
+      {change.isLeftBehind && (
         <p className="fact">
-          Not on the commit that this branch names, as after a pull. <code>git submodule update {path}</code> brings it
-          there.
+          Not on the commit that this branch names, as after a pull or a switch.{' '}
+          <code>git submodule update {path}</code> brings it there.
         </p>
       )}
       {nameOf(path) === '.gitignore' && <OwnIgnoreLine checkout={checkout} change={change} />}

@@ -12,8 +12,8 @@ export interface GitFileChange {
   staged: boolean;
   /** Of a conflicted file that only the other side still has. */
   deletedBy?: ConflictSide;
-  /** Of a submodule without the commit that is recorded for it, as after a pull: committing it takes that one back. */
-  takesBack?: true;
+  /** Of a submodule that a pull or a switch has left on another commit than the branch names: that is no change of the user's. */
+  isLeftBehind?: true;
 }
 
 export interface GitStatus {

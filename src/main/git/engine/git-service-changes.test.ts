@@ -209,13 +209,17 @@ test('a submodule is named, and a discard that leaves it on its commit does not 
   await expect(git.discard(repo.path, ['lib/inner', 'b'])).rejects.toThrow('Check out another one in lib/inner');
   const status = await git.getStatus(repo.path);
   expect([told(status), status.submodules]).toEqual([['working modified lib/inner'], ['lib/inner']]);
-  expect(status.changes[0]?.takesBack).toBe(undefined);
+  expect(status.changes[0]?.isLeftBehind).toBe(undefined);
   // As a pull leaves it.
   repo.git('add', 'lib/inner');
   inner.git('checkout', '-q', 'HEAD~1');
-  expect((await git.getStatus(repo.path)).changes).toMatchObject([{ staged: true }, { takesBack: true }]);
-  repo.git('reset', '-q');
+  expect((await git.getStatus(repo.path)).changes).toMatchObject([{ staged: true }, { isLeftBehind: true }]);
   inner.git('checkout', '-q', 'main');
+  // As a switch leaves it.
+  repo.git('checkout', '-qb', 'next');
+  repo.git('commit', '-qm', 'Later inner');
+  repo.git('checkout', '-q', 'main');
+  expect((await git.getStatus(repo.path)).changes).toMatchObject([{ staged: false, isLeftBehind: true }]);
   repo.git('submodule', '--quiet', 'init');
   repo.git('submodule', '--quiet', 'absorbgitdirs');
   repo.git('config', 'submodule.recurse', 'true');

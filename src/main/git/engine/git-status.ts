@@ -12,7 +12,7 @@ import { pathIsAccessible } from '../../base/stored-files.ts';
 import { GitClient, literalPath } from './git-client.ts';
 import { GitRefusal } from './git-failures.ts';
 import { parseDrift } from './git-parsers.ts';
-import { gitDirPath, isAncestor } from './git-reads.ts';
+import { commitOf, gitDirPath, isAncestor } from './git-reads.ts';
 import { readPrResolveSession } from './pr-resolve-session.ts';
 
 const UNMERGED = new Set(['DD', 'AU', 'UD', 'UA', 'DU', 'AA', 'UU']);
@@ -32,7 +32,7 @@ export async function readStatus(git: GitClient): Promise<GitStatus> {
   const [head = '', ...entries] = output.split('\0');
   const { branch, upstream, ahead, behind } = parseBranchLine(head);
   const { submodules = [], emptySubmodules = [] } = await readSubmodules(git.directory);
-  const changes = await markTakenBack(git, parseChanges(entries), submodules);
+  const changes = await markLeftBehind(git, parseChanges(entries), submodules);
   const count = (isCounted: (change: GitFileChange) => boolean): number =>
     changes.filter((change) => change.status !== 'conflicted' && isCounted(change)).length;
   const conflictState = await detectConflictState(gitDirectory);
@@ -66,7 +66,7 @@ async function readSubmodules(directory: string): Promise<Pick<GitStatus, 'submo
   return Object.groupBy(paths, (_path, index) => (found[index] ? 'submodules' : 'emptySubmodules'));
 }
 
-async function markTakenBack(
+async function markLeftBehind(
   git: GitClient,
   changes: GitFileChange[],
   submodules: readonly string[],
@@ -75,10 +75,21 @@ async function markTakenBack(
     ({ path, status, staged }) => !staged && status === 'modified' && submodules.includes(path),
   );
   for (const change of moved) {
+    const inside = new GitClient(join(git.directory, change.path));
     const [, recorded = ''] = (await git.ask('ls-files', '--stage', '--', literalPath(change.path))).split(' ');
-    if (!(await isAncestor(new GitClient(join(git.directory, change.path)), recorded, 'HEAD'))) change.takesBack = true;
+    if (!(await isAncestor(inside, recorded, 'HEAD')) || (await isOfLastBranch(git, inside, change.path)))
+      change.isLeftBehind = true;
   }
   return changes;
+}
+
+/** Whether the submodule is where one of the branches has it that were checked out before: a switch doesn't move it. */
+async function isOfLastBranch(git: GitClient, inside: GitClient, path: string): Promise<boolean> {
+  const [commit, ...before] = await Promise.all([
+    commitOf(inside, 'HEAD'),
+    ...[1, 2, 3].map((count) => git.ask('rev-parse', '--verify', '--quiet', `@{-${count}}:${path}`)),
+  ]);
+  return commit !== undefined && before.includes(commit);
 }
 
 /** Such as `## main...origin/main [ahead 1]`. Of all spaces a branch can't have the ordinary one alone. */
