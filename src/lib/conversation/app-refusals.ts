@@ -10,6 +10,11 @@ export const APP_REFUSALS = {
     why: 'the folder was moved',
     more: 'A file written there would begin another folder beside yours. The agent was told so.',
   },
+  lostLetters: {
+    told: 'Not executed: the file is not stored as UTF-8',
+    why: 'would lose letters',
+    more: 'The text is in an old encoding, of which this tool destroys umlauts and the like. The agent was told to use a command.',
+  },
   ownFolders: {
     told: 'This session reads and researches. It may change files only in',
     why: 'reads only',

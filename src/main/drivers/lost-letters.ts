@@ -1,5 +1,6 @@
 import { isUtf8 } from 'node:buffer';
 import { readFile } from 'node:fs/promises';
+import { APP_REFUSALS } from '../../lib/conversation/app-refusals.ts';
 
 /**
  * Why an agent's own editing tool must not change a file. Some read and write every text as UTF-8, which leaves a mark
@@ -9,5 +10,5 @@ export async function lostLettersReason(path: string): Promise<string | undefine
   const content = await readFile(path).catch(() => undefined);
   return content === undefined || isUtf8(content)
     ? undefined
-    : 'Not executed: the file is not stored as UTF-8, and this tool would destroy its other letters, such as umlauts. Change it with a command that reads and writes it in its own encoding.';
+    : `${APP_REFUSALS.lostLetters.told}, and this tool would destroy its other letters, such as umlauts. Change it with a command that reads and writes it in its own encoding.`;
 }
