@@ -188,6 +188,8 @@ test('a plan tells which model its workers get, and who waits for a limit', asyn
     standIn.changeThread('tls', { status: 'working-paused' });
   });
   await page.getByText('The Sr. Engineer is paused').waitFor();
+  await page.evaluate(() => standIn.changeThread('tls', { status: 'awaiting_approval' }));
+  await page.getByText('The Sr. Engineer needs you').waitFor();
 });
 
 test('a worker that waits stands below its lead, and what waits for the reader is answered on the rail', async () => {

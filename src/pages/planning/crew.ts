@@ -62,9 +62,10 @@ export function useWhoWorks(plan: AssignmentPlan): string {
       stopped > 0 && `${stopped} stopped`,
       statuses.length > 0 && givenUp > 0 && `${count(givenUp, 'task')} given up`,
     ].filter(Boolean);
+    const lead = threads.all.get().get(plan.coordinatorThreadId)?.status;
+    if (lead === 'awaiting_approval') return ['The Sr. Engineer needs you', ...workers].join(', ');
     if (workers.length > 0) return workers.join(', ');
-    if (threads.all.get().get(plan.coordinatorThreadId)?.status === 'working-paused')
-      return 'The Sr. Engineer is paused';
+    if (lead === 'working-paused') return 'The Sr. Engineer is paused';
     const isReported = plan.content.tasks.some(({ status }) => status === 'reported');
     return `The Sr. Engineer ${isReported ? 'looks through what was reported' : 'hands out the tasks'}`;
   });
