@@ -102,6 +102,26 @@ test('pictures that an answer speaks of come with it, each once, and stay where 
   expect(files(dropped.messages)).not.toContain(pathToFileURL(stale).href);
 });
 
+test('an answer shows what was drawn for it in the file of an earlier picture', async () => {
+  await using running = await start();
+  const chart = await running.write('project/chart.png');
+  const said: AgentMessage[] = [];
+  const shown = async (isDrawn: boolean) => {
+    const createdAt = (said.at(-1)?.createdAt ?? Date.now() - 60_000) + 1_000;
+    const drawnAt = (createdAt + 100) / 1_000;
+    if (isDrawn) await utimes(chart, drawnAt, drawnAt);
+    for (const role of ['user', 'assistant'] as const)
+      said.push({ ...message(role, role === 'user' ? 'Draw it' : 'It is in `chart.png`.'), createdAt });
+    const { messages } = await running.synchronize(said);
+    said.splice(0, Infinity, ...messages);
+    return messages.filter(({ role }) => role === 'assistant').map((each) => files([each]).length);
+  };
+  expect(await shown(true)).toEqual([1]);
+  expect(await shown(false), 'named once more').toEqual([1, 0]);
+  expect(await shown(true), 'drawn anew').toEqual([1, 0, 1]);
+  expect(await shown(false)).toEqual([1, 0, 1, 0]);
+});
+
 test('a picture stays with its answer when the project has moved', async () => {
   await using running = await start();
   const { home, project, service, write, synchronize } = running;

@@ -135,7 +135,7 @@ export class GeneratedArtifactService {
     }
     const add = async (answer: AgentMessage, candidate: ImageCandidate): Promise<void> => {
       const image = (await admit(candidate, answer)) ? await this.materialize(candidate, context, answer) : null;
-      if (!image || known.has(image.path)) return;
+      if (!image || (known.has(image.path) && !(await isDrawnAnew(image, answer, copies)))) return;
       known.add(image.path);
       answer.parts.push(imagePart(answer, image));
       changed = true;
@@ -295,11 +295,6 @@ function admission(
   messages: readonly AgentMessage[],
 ): (candidate: ImageCandidate, answer: AgentMessage) => Promise<boolean> {
   let supplied: Promise<Set<string>> | undefined;
-  const isWrittenSince = async (path: string, time: number): Promise<boolean> =>
-    stat(path).then(
-      ({ mtimeMs }) => mtimeMs >= time - FILE_CLOCK_LAG_MS,
-      () => false,
-    );
   return async ({ source, madeSince }, answer) => {
     const named = pathOfSource(source);
     if (named === undefined) return true;
@@ -312,6 +307,28 @@ function admission(
     const asked = messages.findLast(({ role, createdAt }) => role === 'user' && createdAt <= answer.createdAt);
     return asked !== undefined && (await isWrittenSince(path, asked.createdAt));
   };
+}
+
+const isWrittenSince = (path: string, time: number): Promise<boolean> =>
+  stat(path).then(
+    ({ mtimeMs }) => mtimeMs >= time - FILE_CLOCK_LAG_MS,
+    () => false,
+  );
+
+/** Whether the turn of this answer has written another picture in the place of one that earlier answers show. */
+async function isDrawnAnew(
+  { path, url }: MaterializedImage,
+  answer: AgentMessage,
+  messages: readonly AgentMessage[],
+): Promise<boolean> {
+  const isAsk = ({ role }: AgentMessage) => role === 'user';
+  const place = messages.indexOf(answer);
+  const from = messages.slice(0, place).findLastIndex(isAsk);
+  const to = messages.findIndex((message, index) => index > place && isAsk(message));
+  const [ask, next] = [messages[from], messages[to]];
+  const turn = messages.slice(from + 1, next ? to : undefined);
+  if (!ask || turn.some(({ parts }) => parts.some((part) => isImagePart(part) && part.url === url))) return false;
+  return (await isWrittenSince(path, ask.createdAt)) && !(next && (await isWrittenSince(path, next.createdAt)));
 }
 
 function imagePart(message: AgentMessage, { path, url, mime, filename }: MaterializedImage): FilePart {
