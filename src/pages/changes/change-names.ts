@@ -10,6 +10,9 @@ export const KIND_LETTERS: Record<CheckpointChangeKind, { letter: string; label:
   deleted: { letter: 'D', label: 'Deleted' },
 };
 
+/** Said of a file that somebody else may have written, alone or beside the agent. */
+export const PERHAPS_NOT_ITS_WORK = 'perhaps not all by the agent';
+
 export const isRunning = (turn: TurnCheckpointSummary): boolean => turn.status === 'active';
 export const isWhollyUndone = (turn: TurnCheckpointSummary): boolean =>
   turn.changes.length > 0 && countStanding(turn) === 0;

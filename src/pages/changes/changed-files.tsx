@@ -8,11 +8,9 @@ import { useWorkspace } from '../state/workspace.ts';
 import { Delta } from '../ui/delta.tsx';
 import { ContextMenu, type MenuEntry } from '../ui/menu.tsx';
 import { moveThroughItems } from '../ui/move-through-items.ts';
-import { isRunning, KIND_LETTERS } from './change-names.ts';
+import { isRunning, KIND_LETTERS, PERHAPS_NOT_ITS_WORK } from './change-names.ts';
 import { isUndone } from './turn-parts.ts';
 import { folderOf, nameOf } from '../files/path-names.ts';
-
-const PERHAPS_NOT_ITS_WORK = 'perhaps not by the agent';
 
 type Line = { heading: string } | { change: CheckpointChangeSummary } | { lost: NotKept };
 

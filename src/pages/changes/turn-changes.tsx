@@ -6,7 +6,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { Delta } from '../ui/delta.tsx';
 import { UndoTurn } from './change-actions.tsx';
-import { KIND_LETTERS, stateOf } from './change-names.ts';
+import { KIND_LETTERS, PERHAPS_NOT_ITS_WORK, stateOf } from './change-names.ts';
 import { isUndone } from './turn-parts.ts';
 import { folderOf, nameOf } from '../files/path-names.ts';
 
@@ -66,7 +66,13 @@ export const TurnChanges = memo(function TurnChanges({
             <span className="cut">
               {nameOf(path)}
               <span className="dir">
-                {[folderOf(path), isUndone(turn, path) && 'undone'].filter(Boolean).join(', ')}
+                {[
+                  folderOf(path),
+                  isUndone(turn, path) && 'undone',
+                  turn.unnamedPaths?.includes(path) && PERHAPS_NOT_ITS_WORK,
+                ]
+                  .filter(Boolean)
+                  .join(', ')}
               </span>
             </span>
             <Delta added={additions} removed={deletions} />
