@@ -216,11 +216,28 @@ function Problems({
   );
 }
 
-function FoundPlaces({ found, folder, ide }: { found: Found; folder: WorkFolder; ide: Ide }) {
+function FoundPlaces({
+  found,
+  folder,
+  ide,
+  children,
+}: {
+  found: Found;
+  folder: WorkFolder;
+  ide: Ide;
+  /** Below what was found. */
+  children?: ReactNode;
+}) {
   const { title, locations, failure } = found;
   if (failure) return <StateLine mark="fail">{failure}</StateLine>;
   if (!locations) return <WorkingLine>{title}</WorkingLine>;
-  if (locations.length === 0) return <StateLine mark="todo">{summaryOf(found)}</StateLine>;
+  if (locations.length === 0)
+    return (
+      <>
+        <StateLine mark="todo">{summaryOf(found)}</StateLine>
+        {children}
+      </>
+    );
   return (
     <Lines head={summaryOf(found)}>
       {locations.map((location) => (
@@ -231,6 +248,7 @@ function FoundPlaces({ found, folder, ide }: { found: Found; folder: WorkFolder;
           ide={ide}
         />
       ))}
+      {children}
     </Lines>
   );
 }
@@ -295,11 +313,12 @@ function TextSearch({ folder, ide }: { folder: WorkFolder; ide: Ide }) {
         </button>
       </form>
       {found && <UnseenText files={folder.files} reader="The search" onSaved={searchAgain} />}
-      {found && <FoundPlaces found={found} folder={folder} ide={ide} />}
-      {found?.locations?.length === 0 && (
-        <StateLine mark="todo">
-          Hidden, ignored and very large files are not searched, nor are Word documents and texts in old encodings.
-        </StateLine>
+      {found && (
+        <FoundPlaces found={found} folder={folder} ide={ide}>
+          <StateLine mark="todo">
+            Hidden, ignored and very large files are not searched, nor are Word documents and texts in old encodings.
+          </StateLine>
+        </FoundPlaces>
       )}
     </>
   );
