@@ -42,6 +42,7 @@ export function installVantles(core: Core, utilities?: Utilities): FirstUse<Vant
     ),
     // Cards of other threads must not load all this.
     permission: async (...reply) => (await vantles.loaded?.turns.chat.permission(...reply)) ?? false,
+    areOpen: (threadId) => vantles.loaded?.turns.chat.areOpen(threadId) ?? false,
     asksHere: (threadId) => vantles.loaded?.turns.chat.asksHere(threadId) ?? false,
     readAccountUsage: async (query) => (await vantles.get()).turns.usage.read(query),
     dispose: () => vantles.loaded?.turns.chat.dispose(),

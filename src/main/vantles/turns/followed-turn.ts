@@ -107,7 +107,7 @@ export class FollowedTurn {
     this.#reach = new RunReach({
       name: parts.vantleName,
       asksHere: () => this.asksHere,
-      waitsForUser: () => this.cards.permissions().length + this.cards.questions().length > 0,
+      waitsForUser: () => this.cards.areOpen,
       tell: (note) => this.#tellReach(note),
     });
     this.cards = new TurnCards(binding, {

@@ -106,6 +106,10 @@ export class TurnCards {
     return answered;
   }
 
+  get areOpen(): boolean {
+    return this.#permissions.size + this.#questions.size > 0;
+  }
+
   hasPermission(requestId: string): boolean {
     return this.#permissions.has(requestId);
   }

@@ -127,8 +127,12 @@ test('a stop that the Vantle had not heard when the app ended is asked for again
   next.dispose();
 });
 
-/** A turn of Claude Code that has said this there, and ended. */
-async function endedTurn({ engine, createThread }: Awaited<ReturnType<typeof testEngine>>, records: object[]) {
+/** A turn of Claude Code that has said this there, and ended unless it still runs. */
+async function endedTurn(
+  { engine, createThread }: Awaited<ReturnType<typeof testEngine>>,
+  records: object[],
+  status = 'completed',
+) {
   await createThread('thread');
   const place = { projectId: TEST_PROJECT, threadId: 'thread' };
   const session = { id: 'vantle-1', title: '', projectPathHash: '', createdAt: 1, updatedAt: 1 };
@@ -149,7 +153,7 @@ async function endedTurn({ engine, createThread }: Awaited<ReturnType<typeof tes
   }));
   const service = {
     events: async (_vantleId: string, _id: string, after: number) => ({
-      run: { id: 'run', status: 'completed' },
+      run: { id: 'run', status },
       events: events.slice(after),
     }),
     write: async () => {},
@@ -157,7 +161,27 @@ async function endedTurn({ engine, createThread }: Awaited<ReturnType<typeof tes
   };
   const chat = new VantleChat({ engine, service } as unknown as VantleChatParts);
   await chat.restore({ projectId: TEST_PROJECT, id: 'thread' });
+  return chat;
 }
+
+test('a thread there waits for the user until the last of its cards is answered', async () => {
+  await using running = await testEngine([]);
+  const { engine } = running;
+  const ask = (request_id: string) => ({
+    type: 'control_request',
+    request_id,
+    request: { subtype: 'can_use_tool', tool_name: 'Bash', input: { command: `rm -r ${request_id}` } },
+  });
+  const shown = vi.spyOn(engine.threadManager, 'setStatus');
+  const chat = await endedTurn(running, [ask('tiles'), ask('beams')], 'running');
+  Object.assign(engine.state, { vantleChat: chat });
+  const statuses = () => shown.mock.calls.map(([, , status]) => status);
+  await expect.poll(statuses).toEqual(['awaiting_approval', 'awaiting_approval']);
+  await chat.permission(TEST_PROJECT, 'tiles', 'once');
+  await chat.permission(TEST_PROJECT, 'beams', 'once');
+  expect(statuses().slice(2)).toEqual(['executing']);
+  chat.dispose();
+});
 
 test('what a turn used there is on the books', async () => {
   await using running = await testEngine([]);

@@ -291,6 +291,10 @@ export class VantleChat {
     return cards;
   }
 
+  areOpen(threadId: string): boolean {
+    return this.#live.get(threadId)?.cards.areOpen ?? false;
+  }
+
   asksHere(threadId: string): boolean {
     return this.#live.get(threadId)?.asksHere ?? false;
   }

@@ -8,6 +8,8 @@ import type { AutoAnswerEntry, AutoAnswerReport } from '../../../../lib/types/au
 
 /** Cards of threads whose turns run on another machine. */
 export interface RemoteCards {
+  /** Whether the agent of the thread stands still for an answer. */
+  areOpen(threadId: string): boolean;
   questions(thread: Thread): Promise<PendingQuestionRequest[]>;
   /** Without answers the card is dismissed. */
   answer(thread: Thread, requestId: string, answers?: string[][]): Promise<void>;

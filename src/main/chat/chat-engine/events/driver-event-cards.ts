@@ -57,6 +57,8 @@ function showRemoteCard(
   host.broadcast(event);
   const record = host.sessionRegistry.get(sessionId);
   if (!record || record.ephemeral) return;
+  // The agent waits for its other answers, too.
+  if (status === 'executing' && host.state.vantleChat?.areOpen(record.threadId)) return;
   const read = status === 'awaiting_approval' ? { read: false } : {};
   inBackground(host, 'Thread status update failed', () =>
     host.threadManager.setStatus(record.projectId, record.threadId, status, read),
