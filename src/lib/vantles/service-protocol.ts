@@ -90,6 +90,8 @@ export interface VantleRunPage {
   events: VantleRunEvent[];
   /** The machine's clock; older services don't tell it. */
   now?: number;
+  /** The requests of the harness that have their answer; older services don't tell them. */
+  answered?: string[];
 }
 
 /** Says of input that it answers what the harness asked. The first answer in time counts, and no other. */

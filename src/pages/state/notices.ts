@@ -99,12 +99,12 @@ export class Notices {
   }
 
   /** The same for work whose answer doesn't matter: whether it was done. */
-  async succeeds(work: () => Promise<unknown>): Promise<boolean> {
+  async succeeds(work: () => Promise<unknown>, id?: string): Promise<boolean> {
     try {
       await work();
       return true;
     } catch (error) {
-      this.fail(error);
+      this.fail(error, id);
       return false;
     }
   }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import type { Notices } from './notices.ts';
+import { Notices } from './notices.ts';
 import { Store } from './store.ts';
 import { threadsInNeed, type ThreadMap, type Threads } from './threads.ts';
 import { Waiting, waitingThreads } from './waiting.ts';
@@ -46,7 +46,7 @@ test('what is asked or answered while the cards are read is seen, also when a su
     },
   };
   const threads = { all, get: (id: string) => all.get().get(id) };
-  const waiting = new Waiting(api as unknown as PageApi, {} as Notices, threads as unknown as Threads);
+  const waiting = new Waiting(api as unknown as PageApi, new Notices(), threads as unknown as Threads);
   const shown = () =>
     waiting.cards
       .get()

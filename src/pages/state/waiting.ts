@@ -47,6 +47,8 @@ export class Waiting {
         case 'question.resolved':
         case 'imageDescriptor.resolved':
           this.#drop(event.requestId);
+          // That nobody knew whether it arrived is over.
+          this.#notices.dismiss(noticeOf(event.requestId));
         // falls through: what is being read may still hold it.
         case 'permission.asked':
         case 'question.asked':
@@ -134,7 +136,7 @@ export class Waiting {
 
   async #settle(thread: Thread, requestId: string, work: () => Promise<void>): Promise<boolean> {
     this.answered.update((threads) => new Set(threads).add(thread.id));
-    const done = await this.#notices.succeeds(work);
+    const done = await this.#notices.succeeds(work, noticeOf(requestId));
     this.answered.update((threads) => threads.difference(new Set([thread.id])));
     if (done) this.#drop(requestId);
     else await this.#read(thread);
@@ -227,6 +229,8 @@ export class Waiting {
     this.cards.set(next);
   }
 }
+
+const noticeOf = (requestId: string): string => `answer ${requestId}`;
 
 /** Threads that need the person, the longest wait first. An agent that stands still goes before what can be read later. */
 export function waitingThreads(threads: ThreadMap, cards: CardMap): Thread[] {

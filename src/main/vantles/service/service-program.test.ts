@@ -118,6 +118,7 @@ test('what a harness asked is answered once, and not by words that come too late
   await expect(answer('allow', now! - 1)).rejects.toThrow('The answer came too late.');
   await answer('reject', now! + 60_000);
   await expect(answer('allow', now! + 60_000)).rejects.toThrow('The harness has its answer already.');
+  expect(await events('asks')).toMatchObject({ answered: ['deletion'] });
   await service.call({ method: 'write', runId: 'asks', input: '', closeInput: true });
   await ended('asks');
   const said = (await events('asks')).events.filter(({ stream }) => stream === 'stdout');

@@ -23,6 +23,8 @@ class ScriptedRun {
   /** Failures of the next requests. */
   readonly failures: string[] = [];
   readonly removed = vi.fn();
+  /** What the service tells of answers that reached the harness. */
+  answered: string[] | undefined;
 
   print(...records: object[]): void {
     for (const record of records) this.write('stdout', `${JSON.stringify(record)}\n`);
@@ -41,7 +43,8 @@ class ScriptedRun {
     events: async (_vantle: string, _run: string, after: number) => {
       const failure = this.failures.shift();
       if (failure) throw new Error(failure);
-      return { run: this.run, events: this.events.filter(({ sequence }) => sequence > after).slice(0, 3) };
+      const events = this.events.filter(({ sequence }) => sequence > after).slice(0, 3);
+      return { run: this.run, events, ...(this.answered && { answered: this.answered }) };
     },
     write: async (_vantle: string, _run: string, input: string, closes = false) => {
       if (this.run.status !== 'running') throw new Error('The remote run is no longer working.');
@@ -289,6 +292,30 @@ test.each([
   );
   expect([turn.cards.permissions(), binding.resolved]).toEqual([[], ['ask']]);
   await turn.release();
+});
+
+test('a card whose answer arrived closes, though the line was lost before anybody heard so', async () => {
+  const run = new ScriptedRun();
+  const request = { subtype: 'can_use_tool', tool_name: 'Bash', input: { command: 'rm -r tiles' }, tool_use_id: 'a' };
+  run.print(started('m1'), { type: 'control_request', request_id: 'ask', request });
+  const { turn, told, alternatives } = follow(run);
+  turn.follow();
+  await expect.poll(() => turn.cards.permissions()).toHaveLength(1);
+  vi.spyOn(run.service, 'write').mockRejectedValueOnce(new Error('Connection lost.'));
+  await expect(turn.cards.settlePermission('ask', 'reject', 'Stack them')).rejects.toThrow('Nobody knows');
+  expect(turn.cards.permissions()).toHaveLength(1);
+  run.answered = ['ask'];
+  await expect.poll(() => turn.cards.permissions(), { timeout: 5_000 }).toEqual([]);
+  expect(told.at(-1)).toMatchObject({ type: 'permission.replied', requestId: 'ask' });
+  expect(alternatives).toEqual([['ask', 'Stack them', false]]);
+  await turn.release();
+
+  // A later start of the app doesn't ask again.
+  const later = follow(run);
+  later.turn.follow();
+  await expect.poll(() => later.stored.size).toBe(1);
+  expect(later.told.map(({ type }) => type)).not.toContain('permission.asked');
+  await later.turn.release();
 });
 
 test('an answer in another window counts, also where an older service takes every one', async () => {

@@ -268,8 +268,9 @@ export class FollowedTurn {
     return latest !== undefined && (latest.finished || latest.runId !== this.binding.runId);
   }
 
-  async #take({ run, events, now }: VantleRunPage): Promise<boolean> {
+  async #take({ run, events, now, answered = [] }: VantleRunPage): Promise<boolean> {
     if (now !== undefined) this.#clockLead = now - Date.now();
+    this.cards.noteArrived(answered);
     let end: RunEnd | undefined = run.status !== 'running' && events.length === 0 ? run : undefined;
     for (const { sequence, stream, text } of events) {
       if (sequence <= this.#after) continue;

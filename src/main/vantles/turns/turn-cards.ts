@@ -75,6 +75,8 @@ export class TurnCards {
   readonly #settling = new Map<string, { answer: string; arrival: Promise<EarlierAnswer> }>();
   /** What was answered without an agent that confirmed it. */
   readonly #unsure = new Map<string, Set<string>>();
+  /** What the conversation shows of an answer once that is known to have arrived. */
+  readonly #words = new Map<string, () => Promise<void>>();
 
   constructor(binding: VantleTurnBinding, parts: TurnCardsParts) {
     this.#binding = binding;
@@ -104,6 +106,24 @@ export class TurnCards {
       this.#forget(id);
     }
     return answered;
+  }
+
+  /** Closes a card whose answer reached the agent though the line was lost before anybody here heard so. */
+  noteArrived(answered: readonly string[]): void {
+    const { resolved, session } = this.#binding;
+    for (const requestId of answered) {
+      if (resolved.includes(requestId) || this.#settling.has(requestId)) continue;
+      const [isPermission, isQuestion] = [this.#permissions.has(requestId), this.#questions.has(requestId)];
+      // Another window tells of its own answer, and which of two different ones arrived shows with the next.
+      if ((isPermission || isQuestion) && this.#unsure.get(requestId)?.size !== 1) continue;
+      resolved.push(requestId);
+      const showWords = this.#words.get(requestId);
+      this.#forget(requestId);
+      const closed = { sessionId: session.id, requestId };
+      if (isPermission) this.#parts.publish({ type: 'permission.replied', ...closed, reply: 'once' });
+      if (isQuestion) this.#parts.publish({ type: 'question.resolved', ...closed, resolution: 'answered' });
+      showWords?.().catch((error: unknown) => Logger.error('What was said on a card could not be shown:', error));
+    }
   }
 
   get areOpen(): boolean {
@@ -195,6 +215,10 @@ export class TurnCards {
     if (this.#settling.has(requestId)) return this.#joinEarlier(requestId, answer, consequence);
     const { id: sessionId } = this.#binding.session;
     if (reply === 'always') await this.#parts.allowForGood(request);
+    const showWords = async (): Promise<void> => {
+      if (message !== undefined) await this.#parts.showAlternative(request, message, { isUnattended, saidAt });
+    };
+    this.#words.set(requestId, showWords);
     // The harness may be gone before its answer is confirmed.
     this.#binding.wasRejected = answer === 'reject' && message === undefined;
     const earlier = await this.#settle(requestId, answer, () =>
@@ -206,7 +230,7 @@ export class TurnCards {
       await this.#parts.save();
     }
     await this.#tellOfEarlier(earlier, consequence);
-    if (message !== undefined) await this.#parts.showAlternative(request, message, { isUnattended, saidAt });
+    await showWords();
   }
 
   /** Within the run, which goes on with the answers, or without them. */
@@ -331,6 +355,7 @@ export class TurnCards {
 
   #forget(requestId: string): void {
     this.#unsure.delete(requestId);
+    this.#words.delete(requestId);
     this.#unjudged.delete(requestId);
     this.#permissions.delete(requestId);
     this.#questions.delete(requestId);

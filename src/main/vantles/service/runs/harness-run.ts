@@ -32,6 +32,10 @@ export class HarnessRun {
     return this.#child !== undefined;
   }
 
+  get answered(): string[] {
+    return [...this.#answered];
+  }
+
   get pid(): number | undefined {
     return this.#child?.pid;
   }

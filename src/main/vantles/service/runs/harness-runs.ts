@@ -115,7 +115,8 @@ export class HarnessRuns {
     // A run that ends meanwhile shows its last events before its end.
     const before = { ...run.record };
     const events = await run.journal.read(after);
-    return { run: events.at(-1)?.stream === 'exit' ? run.record : before, events, now: Date.now() };
+    const record = events.at(-1)?.stream === 'exit' ? run.record : before;
+    return { run: record, events, now: Date.now(), answered: run.answered };
   }
 
   /** Settles when the harness has taken the text, which may be long after. */
