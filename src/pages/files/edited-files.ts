@@ -196,7 +196,8 @@ export class EditedFiles {
     this.typed.set(editor);
   }
 
-  #choose(path: string, { offered: _, ...now }: OtherText, text: string, editor: EditorState | undefined): void {
+  #choose(path: string, theirs: OtherText, text: string, editor: EditorState | undefined): void {
+    const { offered: _, ...now } = theirs;
     this.#change(path, { saved: now, editor, dirty: text !== now.content });
     if (text !== now.content) this.#keepUnsaved(path, now, () => text);
   }
