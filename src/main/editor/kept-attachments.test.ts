@@ -55,6 +55,7 @@ test('an attached file comes back as it was, as often as an agent moves it away'
 test('what was attached to deleted messages goes, unless another message or a composer has it', async () => {
   using database = await testDatabase();
   const folder = join(mkdtempSync(join(tmpdir(), 'attached-')), '.tdl/tmp/threads/t/attachments');
+  const linked = join(mkdtempSync(join(tmpdir(), 'linked-')), 'attachments');
   const files = ['shown', 'drafted', 'gone'].map((name) => join(folder, name, 'Ümsätze "alt".csv'));
   const outside = join(folder, '../own.csv');
   for (const path of [...files, outside]) {
@@ -66,7 +67,7 @@ test('what was attached to deleted messages goes, unless another message or a co
   database.run('PRAGMA foreign_keys = OFF');
   database.run(
     "INSERT INTO threads (id, project_id, draft_json, created_at, updated_at, last_activity) VALUES ('t', 'p', ?, 0, 0, 0)",
-    JSON.stringify({ files: [{ path: files[1] }] }),
+    JSON.stringify({ files: [{ path: files[1]!.replace(folder, linked) }] }),
   );
   const parts = [...files, outside].map((path, at): AgentPart => {
     const url = pathToFileURL(path).href;

@@ -1,6 +1,6 @@
 import { constants } from 'node:fs';
 import { copyFile, link, readdir, rm, rmdir, stat, utimes } from 'node:fs/promises';
-import { dirname, join, relative } from 'node:path';
+import { dirname, join, relative, sep } from 'node:path';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import type { SqlValue } from '../../lib/types/database.ts';
@@ -45,11 +45,13 @@ export function forgetAttachments(
 ): Promise<void> {
   return folders.run(folder, async () => {
     const root = await canonicalPath(folder);
+    // A composer may know the project by another way, as through a link. The name in this folder is one of a kind.
     const isNeeded = (path: string) =>
       database.all(
-        `SELECT 1 FROM attachment_grants WHERE canonical_path = ?1
-         UNION ALL SELECT 1 FROM threads WHERE instr(draft_json, trim(json_quote(?1), '"')) > 0`,
+        `SELECT 1 FROM attachment_grants WHERE canonical_path = ?
+         UNION ALL SELECT 1 FROM threads WHERE instr(draft_json, ?) > 0`,
         path,
+        relative(root, path).split(sep, 1).join(),
       ).length > 0;
     for (const path of deleted.flatMap(({ parts }) => canonicalPaths(JSON.stringify(parts)))) {
       if (!isInside(root, path) || isNeeded(path)) continue;
