@@ -39,6 +39,13 @@ test.each([
   expect(calls()).toBe(opened + shown);
 });
 
+test('what the first opener knows no program for, the next one may open', async () => {
+  const { env, calls } = install(['gio', 'xdg-open']);
+  writeFileSync(join(env['PATH'] ?? '', 'gio'), '#!/bin/sh\nexit 2\n');
+  await createExternal({ env, platform: 'linux' }).open('https://a.example');
+  expect(calls()).toBe('xdg-open https://a.example\n');
+});
+
 test('says why nothing opens', async () => {
   await expect(createExternal({ env: { PATH: folder }, platform: 'linux' }).open('/a')).rejects.toThrow(
     'neither gio nor xdg-open',

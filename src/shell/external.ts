@@ -26,7 +26,7 @@ interface ExternalOptions {
 
 type Command = readonly [string, ...string[]];
 
-/** The first opener that is installed decides. */
+/** Without the cache that desktops keep of their programs, `gio` knows none, where `xdg-open` still finds the browser. */
 function openersOf(platform: NodeJS.Platform, target: string): readonly Command[] {
   if (platform === 'darwin') return [['open', target]];
   if (platform === 'win32') return [['rundll32', 'url.dll,FileProtocolHandler', target]];
@@ -42,15 +42,17 @@ export function createExternal({
   platform = process.platform,
 }: ExternalOptions = {}): External {
   async function open(target: string): Promise<void> {
+    let failure: unknown;
     for (const [program, ...args] of openersOf(platform, target)) {
       try {
         await run(program, args, { env, timeout: PATIENCE });
         return;
       } catch (error) {
         if (isStillOpen(error)) return;
-        if (!isNotInstalled(error)) throw new Error(`No program on this computer opens ${target}.`, { cause: error });
+        if (!isNotInstalled(error)) failure = error;
       }
     }
+    if (failure) throw new Error(`No program on this computer opens ${target}.`, { cause: failure });
     throw new Error(`${target} can't be opened, because neither gio nor xdg-open is installed.`);
   }
 
