@@ -16,7 +16,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { isolateGit, TestRepository } from '../../../test/support/git-repository.ts';
 import type { ListedTurns, ToolSource, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import { CHANGED_SINCE } from '../../lib/types/turn-undo.ts';
@@ -917,6 +917,26 @@ test('a turn whose folder was renamed before its end can be undone once that is 
   expect([read('a.txt'), read('b.txt')]).toEqual(['a', 'b']);
 });
 
+test('a turn whose folder stays away says that nothing is kept once that is so', async () => {
+  write({ 'a.txt': 'a' });
+  await begin();
+  renameSync(project, join(root, 'renamed'));
+  await manager.markActiveCompleted('p', 't');
+  const store = new CheckpointStore(new CheckpointConnection(database), SILENT);
+  const reasons = async () =>
+    (await manager.listSummaries('p', 't')).map(({ notKept }) => notKept?.map(({ reason }) => reason));
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  for (const [days, expected] of [
+    [14, ['gone']],
+    [90, undefined],
+  ] as const) {
+    vi.setSystemTime(Date.now() + days * 86_400_000);
+    await store.removeLeftOpenings('p');
+    expect(await reasons()).toEqual([expected]);
+  }
+});
+
 test('a turn whose work tree was merged is not undone, which is said in a sentence', async () => {
   project = join(root, 'config/projects/p/scope/feature');
   mkdirSync(project, { recursive: true });
@@ -937,9 +957,14 @@ test('turns that nothing can end are closed once they are old', async () => {
     );
   }
   database.run("UPDATE active_turns SET owner_pid = 111 WHERE thread_id <> 'owned'");
+  write({ 'a.txt': 'a' });
+  tellOfWriting('old', 'a.txt');
   expect(await manager.settleAbandonedActiveCheckpoints({ isOwnerAlive: () => false })).toBe(1);
   const [settled] = await manager.list('p', 'old');
   expect(settled).toMatchObject({ status: 'interrupted', stopReason: 'crash', completedAt: settled?.createdAt });
+  // What lies in the folder by now may be anybody's.
+  const [{ changes, notKept } = {}] = await manager.listSummaries('p', 'old');
+  expect([changes, notKept]).toEqual([[], undefined]);
   expect(await manager.settleOrphanedThreadCheckpoints('p', 'owned')).toBe(0);
   database.run('DELETE FROM active_turns');
   expect([

@@ -209,8 +209,8 @@ export class CheckpointManager implements TurnCheckpoints {
   ): Promise<TurnCheckpointSummary[]> {
     const read = () => listSummaries(this.#store, projectId, threadId, limit, which);
     const turns = await read();
-    const isUnseen = turns.some(({ notKept }) => notKept?.some(({ reason }) => reason === 'gone'));
-    return isUnseen && (await this.#run('findUnseen', projectId)) ? read() : turns;
+    const unseen = turns.filter(({ notKept }) => notKept?.some(({ reason }) => reason === 'gone')).map(({ id }) => id);
+    return unseen.length > 0 && (await this.#run('findUnseen', projectId, unseen)) ? read() : turns;
   }
 
   latestSummary(projectId: string, threadId: string): Promise<TurnCheckpointSummary | null> {

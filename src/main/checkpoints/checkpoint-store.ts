@@ -75,8 +75,8 @@ const PROJECT_LIMITS: Partial<CheckpointLimits> = { maxFiles: 250_000, maxTotalB
 const MAX_CAPTURES = 3;
 /** Longer than a turn takes to be entered in the ledger, and than one that has ended may be opened again. */
 const OPENING_GRACE_MS = 3_600_000;
-/** Whoever renames a folder, or takes its disk away, most likely shows the app where it lies within this time. */
-const FOLDER_GONE_MS = 7 * 86_400_000;
+/** Whoever renames a folder, or takes its disk along on a journey, most likely shows the app where it lies within this time. */
+const FOLDER_GONE_MS = 30 * 86_400_000;
 /** The most records one look for turns that never ended reads. */
 export const ABANDONED_CHECKPOINT_SCAN_LIMIT = 500;
 
@@ -353,13 +353,16 @@ export class CheckpointStore {
     this.openings.leave(record.projectId, record.id, FOLDER_GONE_MS);
   }
 
-  async unseenTurns(projectId: string): Promise<TurnCheckpoint[]> {
-    const kept = this.openings.list(projectId).map(({ turnId }) => turnId);
-    if (kept.length === 0) return [];
+  /** Among these turns, or those whose files are kept yet. */
+  async unseenTurns(
+    projectId: string,
+    turnIds: readonly string[] = this.openings.list(projectId).map(({ turnId }) => turnId),
+  ): Promise<TurnCheckpoint[]> {
+    if (turnIds.length === 0) return [];
     const rows = await this.queryRows<{ data: string }>(
       `SELECT data FROM turn_checkpoints WHERE turn_id IN (SELECT value FROM json_each(?))
          AND data ->> 'status' <> 'active' AND data -> 'before' ->> 'filesKeptApart'`,
-      [JSON.stringify(kept)],
+      [JSON.stringify(turnIds)],
       0,
     );
     return rows.map(({ data }) => parseCheckpoint(data));

@@ -309,22 +309,28 @@ function endUncaptured(
   });
 }
 
-/** Finds what turns have changed whose folder was gone when they ended, and lies somewhere again. Answers whether there were any. */
-export function findUnseen(store: CheckpointStore, projectId: string): Promise<boolean> {
+/** Finds what turns have changed whose folder was gone when they ended, and lies somewhere again. Answers whether any is told otherwise now. */
+export function findUnseen(store: CheckpointStore, projectId: string, turnIds: readonly string[]): Promise<boolean> {
   assertId(projectId);
-  return store.withBlobLock(projectId, () => finishUnseen(store, projectId));
+  return store.withBlobLock(projectId, () => finishUnseen(store, projectId, turnIds));
 }
 
 /** Before the next turn begins, whose changes would seem to be theirs. Never rejects. */
-async function finishUnseen(store: CheckpointStore, projectId: string): Promise<boolean> {
-  let isAnyFound = false;
+async function finishUnseen(store: CheckpointStore, projectId: string, turnIds?: readonly string[]): Promise<boolean> {
+  let isAnyNew = false;
   try {
-    for (const turn of await store.unseenTurns(projectId)) {
+    for (const turn of await store.unseenTurns(projectId, turnIds)) {
       const { id: turnId, threadId, status, stopReason } = turn;
       const { filesKeptApart: _, ...before } = turn.before;
       const { projectRoot: projectPath } = before;
       const files = store.openings.read(projectId, turnId);
-      if (!files || !existsSync(projectPath)) continue;
+      if (files && !existsSync(projectPath)) continue;
+      isAnyNew = true;
+      if (!files) {
+        // It was kept no longer, and nobody should wait for it.
+        await store.writeCheckpoint({ ...turn, before });
+        continue;
+      }
       const { failure } = MARKS[stopReason ?? 'completed'];
       const end = { projectId, threadId, turnId, projectPath, status: 'completed', stopReason, failure } as const;
       await store.saveCaptured(
@@ -332,12 +338,11 @@ async function finishUnseen(store: CheckpointStore, projectId: string): Promise<
         async () => ({ ...(await finish(store, { ...turn, before: { ...before, files } }, end)), status }),
         (record) => store.saveEnded(record),
       );
-      isAnyFound = true;
     }
   } catch (error) {
     store.log.error('The changes of a turn whose folder was gone could not be found:', error);
   }
-  return isAnyFound;
+  return isAnyNew;
 }
 
 export interface SettleOptions {
@@ -415,7 +420,7 @@ async function settleRows(
     try {
       // A process that ends the turn meanwhile has the last word.
       await store.writeRow(
-        `UPDATE turn_checkpoints SET data = json_set(data, '$.status', ?, '$.completedAt', json_extract(data, '$.createdAt'), '$.stopReason', ?, '$.failure', ?)
+        `UPDATE turn_checkpoints SET data = json_set(json_remove(data, '$.before.filesKeptApart'), '$.status', ?, '$.completedAt', json_extract(data, '$.createdAt'), '$.stopReason', ?, '$.failure', ?)
          WHERE turn_id = ? AND json_extract(data, '$.status') = 'active'`,
         [status, stopReason, failure, turnId],
       );
