@@ -13,7 +13,7 @@ import { registerEngineeringLifecycleHandlers } from './lifecycle-handlers.ts';
 const seniorEngineer: ThreadModelSelection = { harnessId: 'codex', providerId: 'openai', modelId: 'big' };
 const auditor: ThreadModelSelection = { harnessId: 'pi', providerId: 'local', modelId: 'careful' };
 
-async function start() {
+async function start({ syncFromThreadChanges = false } = {}) {
   const database = await testDatabase();
   database.run(
     "INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES ('p', 'p', '/p', 9, 0, 0)",
@@ -37,7 +37,7 @@ async function start() {
     threadManager,
     threadCreation,
     waitForThreadReady,
-    storage: { getConfig: async () => ({ agentDefaults: { syncFromThreadChanges: false, seniorEngineer, auditor } }) },
+    storage: { getConfig: async () => ({ agentDefaults: { syncFromThreadChanges, seniorEngineer, auditor } }) },
     lifecycle: new EngineeringLifecycleEngine(database),
     stopTurn,
   });
@@ -70,6 +70,13 @@ test('the first chosen stage makes an engineering thread with the models of its 
   await threadManager.updateSettings('p', 't', { modelId: 'mine' });
   await choose('t', 'prd', 'spec');
   expect((await threadManager.getThread('p', 't'))?.settings).toEqual({ modelId: 'mine' });
+});
+
+test('a stage leaves a thread its agent where the model for all is only the one that was chosen last', async () => {
+  const { create, choose, threadManager } = await start({ syncFromThreadChanges: true });
+  await create('t');
+  await choose('t', 'spec');
+  expect((await threadManager.getThread('p', 't'))?.settings).toEqual({ modelId: 'own', loopAuditor: auditor });
 });
 
 test('a thread that is audited independently can only switch stages off', async () => {

@@ -130,11 +130,16 @@ export function registerEngineeringLifecycleHandlers(context: LifecycleHandlerCo
 }
 
 /** The Sr. Engineer's model takes the place of the thread's own, and the Auditor's that of its auditor. */
-function settingsForRoles(settings: ThreadSettings, { seniorEngineer, auditor }: AppConfig['agentDefaults']) {
+function settingsForRoles(
+  settings: ThreadSettings,
+  { syncFromThreadChanges, seniorEngineer, auditor }: AppConfig['agentDefaults'],
+) {
   const { loopAuditor: _formerAuditor, ...own } = settings;
   // What belongs to another model must not be left beside the new one.
   const { accountId: _account, inferenceMode: _inference, contextWindow: _window, ...apart } = own;
-  return { ...(seniorEngineer ? { ...apart, ...seniorEngineer } : own), ...(auditor && { loopAuditor: auditor }) };
+  // What was only chosen last, perhaps in another thread, is no choice for this one.
+  const isMeant = seniorEngineer && !syncFromThreadChanges;
+  return { ...(isMeant ? { ...apart, ...seniorEngineer } : own), ...(auditor && { loopAuditor: auditor }) };
 }
 
 /** The source's stages, or those its page has chosen and not sent yet. Undefined when the sibling begins as an ordinary thread. */
