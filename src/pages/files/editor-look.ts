@@ -24,8 +24,10 @@ const surfaces = EditorView.theme({
   '.cm-gutter.cm-foldGutter': { display: 'none !important' },
   '.cm-activeLine, .cm-activeLineGutter': { backgroundColor: 'var(--hover)' },
   '.cm-cursor': { borderLeft: '2px solid var(--ink)' },
+  // Above the lines, whose own colours would hide it.
+  '.cm-selectionLayer': { zIndex: '1 !important', pointerEvents: 'none' },
   '&.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground, .cm-selectionBackground': {
-    background: 'var(--selected)',
+    background: 'color-mix(in srgb, var(--ink) 16%, transparent)',
   },
   '.cm-selectionMatch, .cm-searchMatch': { backgroundColor: 'transparent', outline: '1px solid var(--line-strong)' },
   '.cm-searchMatch-selected': { backgroundColor: 'var(--selected)' },
