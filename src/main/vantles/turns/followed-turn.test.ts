@@ -298,9 +298,12 @@ test('a card whose answer arrived closes, though the line was lost before anybod
   const run = new ScriptedRun();
   const request = { subtype: 'can_use_tool', tool_name: 'Bash', input: { command: 'rm -r tiles' }, tool_use_id: 'a' };
   run.print(started('m1'), { type: 'control_request', request_id: 'ask', request });
-  const { turn, told, alternatives } = follow(run);
-  turn.follow();
-  await expect.poll(() => turn.cards.permissions()).toHaveLength(1);
+  const { turn, told, alternatives, files } = follow(run);
+  const { turn: there } = follow(run, undefined, [], files);
+  for (const each of [turn, there]) {
+    each.follow();
+    await expect.poll(() => each.cards.permissions()).toHaveLength(1);
+  }
   vi.spyOn(run.service, 'write').mockRejectedValueOnce(new Error('Connection lost.'));
   await expect(turn.cards.settlePermission('ask', 'reject', 'Stack them')).rejects.toThrow('Nobody knows');
   expect(turn.cards.permissions()).toHaveLength(1);
@@ -308,7 +311,10 @@ test('a card whose answer arrived closes, though the line was lost before anybod
   await expect.poll(() => turn.cards.permissions(), { timeout: 5_000 }).toEqual([]);
   expect(told.at(-1)).toMatchObject({ type: 'permission.replied', requestId: 'ask' });
   expect(alternatives).toEqual([['ask', 'Stack them', false]]);
-  await turn.release();
+  // Another window looks it up.
+  await expect.poll(() => there.cards.noteAnswered()).toEqual(['ask']);
+  expect(there.cards.permissions()).toEqual([]);
+  for (const each of [turn, there]) await each.release();
 
   // A later start of the app doesn't ask again.
   const later = follow(run);

@@ -123,6 +123,17 @@ export class TurnCards {
       if (isPermission) this.#parts.publish({ type: 'permission.replied', ...closed, reply: 'once' });
       if (isQuestion) this.#parts.publish({ type: 'question.resolved', ...closed, resolution: 'answered' });
       showWords?.().catch((error: unknown) => Logger.error('What was said on a card could not be shown:', error));
+      if (isPermission || isQuestion) void this.#tellWindows();
+    }
+  }
+
+  /** They close their cards by what is stored. */
+  async #tellWindows(): Promise<void> {
+    try {
+      await this.noteAnswered();
+      await this.#parts.save();
+    } catch (error) {
+      Logger.error('Other windows may still show a card of a Vantle that is answered:', error);
     }
   }
 
