@@ -27,12 +27,14 @@ test.each([
     call('Bash', { input: { command: 'find /home/ada/ledger -name "*.ts"', description: 'Find TypeScript files' } }),
     'Ran find . -name "*.ts" Find TypeScript files',
   ],
-  ...['The user rejected permission to use this specific tool call.', 'The user declined this tool call'].map(
-    (error): [ToolPart, string] => [
-      call('bash', { status: 'error', input: { command: 'rm old' }, error }),
-      'Run rm old ',
-    ],
-  ),
+  ...[
+    'The user rejected permission to use this specific tool call.',
+    'The user declined this tool call',
+    '[Tool call skipped: your task was stopped before this call ran.]',
+  ].map((error): [ToolPart, string] => [
+    call('bash', { status: 'error', input: { command: 'rm old' }, error }),
+    'Run rm old ',
+  ]),
   [call('Read', { input: { file_path: '/home/ada/ledger/src/a.ts' } }), 'Read src/a.ts '],
   [
     call('file_change', { input: { changes: [{ path: '/home/ada/ledger/a.ts' }, { path: '/home/ada/ledger/b.ts' }] } }),

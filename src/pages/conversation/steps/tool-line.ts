@@ -49,13 +49,17 @@ export const wasRefused = ({ state }: ToolPart): boolean =>
     state.error ?? '',
   );
 
+/** Claude Code leaves out what it had not begun when the turn ended, as after a call that was rejected. */
+export const wasSkipped = ({ state }: ToolPart): boolean => state.error?.startsWith('[Tool call skipped: ') ?? false;
+
 /** How a call reads: verb, target and what the agent says of it. */
 export function lineOf(part: ToolPart, folder: string, utilities: NamedUtilities = []): ToolLine {
   const { input, status } = part.state;
   const kind = toolKindOf(part.tool);
   const own = appToolLine(part, utilities);
   const [done, now, doing] = own?.verbs ?? VERBS[kind];
-  const verb = status === 'completed' || (status === 'error' && !own && !wasRefused(part)) ? done : now;
+  const wasTried = status === 'error' && !own && !wasRefused(part) && !wasSkipped(part);
+  const verb = status === 'completed' || wasTried ? done : now;
   if (own) return { verb, doing, code: shortCommand(own.code ?? '', folder), note: own.note ?? '' };
   const code = targetOf(part, kind, folder);
   if (code) return { verb, doing, code, note: kind === 'run' ? purposeOf(input) : '' };

@@ -15,7 +15,7 @@ import { changesOf, editsOf } from './line-changes.ts';
 import { Picture } from '../markdown/picture.tsx';
 import { pictureName } from '../markdown/picture-address.ts';
 import { MARKS, Output, statusIn, StepRow, Took } from './step-row.tsx';
-import { argumentLines, commandOf, lineOf, pathOf, wasRefused } from './tool-line.ts';
+import { argumentLines, commandOf, lineOf, pathOf, wasRefused, wasSkipped } from './tool-line.ts';
 
 export const ToolRow = memo(function ToolRow({
   part,
@@ -31,7 +31,14 @@ export const ToolRow = memo(function ToolRow({
   const status = statusIn(running, part.state.status);
   const line = lineOf(part, folder, utilities);
   const refusal = appRefusalIn(part.state.error);
-  if (wasRefused(part) || part.state.error === STOPPED_BY_USER)
+  const unfinished = refusal
+    ? `Refused by ${APP_NAME}: ${refusal.why}`
+    : wasRefused(part)
+      ? 'Rejected'
+      : wasSkipped(part)
+        ? 'Not run'
+        : part.state.error === STOPPED_BY_USER && 'Stopped by you';
+  if (unfinished)
     return (
       <StepRow
         mark="stop"
@@ -40,7 +47,7 @@ export const ToolRow = memo(function ToolRow({
         isCommand={toolKindOf(part.tool) === 'run'}
         title={commandIn(part) || line.code}
         note={line.note}
-        figure={refusal ? `Refused by ${APP_NAME}: ${refusal.why}` : wasRefused(part) ? 'Rejected' : 'Stopped by you'}
+        figure={unfinished}
       >
         {() => <Result part={part} shown={line.code} status={status} refusal={refusal?.more} whole />}
       </StepRow>
