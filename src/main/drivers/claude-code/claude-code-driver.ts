@@ -372,7 +372,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
       throw error;
     }
     this.appendUserMessage(session, options);
-    await this.persistSession(session);
+    await this.#save(session);
   }
 
   override abort(
@@ -584,7 +584,12 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   /** Kept at once: after a crash the conversation is resumed by it. */
   #keepNativeSession(session: CliSessionRecord, nativeSessionId: string): void {
     session.nativeSessionId = nativeSessionId;
-    this.persistSession(session).catch((error: unknown) =>
+    void this.#save(session);
+  }
+
+  /** For what the program has already: where the disk has no room for it, the next save holds it, too. Never rejects. */
+  #save(session: CliSessionRecord): Promise<void> {
+    return this.persistSession(session).catch((error: unknown) =>
       this.log.error(`${this.name} session could not be saved:`, error),
     );
   }

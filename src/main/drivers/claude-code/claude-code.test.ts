@@ -4,10 +4,13 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { driverServices } from '../../../../test/support/driver-services.ts';
 import { formatConversationTranscript, messagesAfterLastCompaction } from '../../../lib/conversation/history-recap.ts';
 import type { AgentMessage, ToolPart } from '../../../lib/types/agent-message.ts';
 import { isRecord } from '../../../lib/validation.ts';
+import { StorageEngine } from '../../storage/storage-engine.ts';
 import { claudeAuthenticationResult, ClaudeSignInGate } from './claude-auth.ts';
+import { ClaudeCodeDriver } from './claude-code-driver.ts';
 import {
   claudeApiRetryKind,
   claudeResultIssue,
@@ -468,5 +471,21 @@ test('one process at a time is in its start, until it has shown that it is signe
       claudeAuthenticationResult,
     ),
   ).toEqual([true, false, undefined]);
+  rmSync(root, { recursive: true });
+});
+
+test('words that the program has count as read, also where the disk has no room for them', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'claude-steer-'));
+  const storage = new StorageEngine({ root, log });
+  const sent: string[] = [];
+  class AtWork extends ClaudeCodeDriver {
+    protected override activeInputOpen = () => true;
+    protected override writeActiveInput = async (_sessionId: string, line: string) => void sent.push(line);
+  }
+  const driver = new AtWork({ ...driverServices(), storage, environment: { HOME: root } });
+  const sessionId = await driver.createSession(root, 'Import');
+  vi.spyOn(storage, 'write').mockRejectedValue(new Error('ENOSPC: no space left on device, write'));
+  await driver.steerPrompt(root, { sessionId, text: 'Skip the old ones', attachments: [], settings: {} });
+  expect(sent).toEqual([expect.stringContaining('Skip the old ones')]);
   rmSync(root, { recursive: true });
 });

@@ -38,7 +38,10 @@ export class CodexDriverPrompting {
     if (!isSame) throw new Error(`Codex turn finished before steering session ${sessionId}`);
     await turns.steer(active, input, userMessageId);
     this.#base.appendUserMessage(session, options);
-    await this.#base.persistSession(session);
+    // Codex has them, and the next save holds them, too.
+    await this.#base
+      .persistSession(session)
+      .catch((error: unknown) => this.#base.log.error('Words to Codex could not be saved:', error));
   }
 
   /** The window to ask for; nothing leaves the choice to Codex. */

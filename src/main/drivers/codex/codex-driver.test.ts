@@ -22,10 +22,10 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 /** On a machine without Codex. */
 class TestDriver extends CodexDriver {
-  constructor() {
+  constructor(storage = new StorageEngine({ root: join(folder, 'config') })) {
     super({
       ...driverServices([providerRecord({ id: 'mine', harnessId: 'codex', baseURL: 'http://127.0.0.1:9' })]),
-      storage: new StorageEngine({ root: join(folder, 'config') }),
+      storage,
       environment: { HOME: folder, PATH: folder },
     });
   }
@@ -288,6 +288,17 @@ test('words that cut an answer off tell of it, whoever says them', async () => {
   expect(await told()).toMatch(/read this much of it:\\nAsh, beech or".+"A report"/);
   active.session.messages[0]!.completedAt = 2;
   expect(await told()).not.toContain('beech');
+});
+
+test('words that Codex has count as read, also where the disk has no room for them', async () => {
+  const storage = new StorageEngine({ root: join(folder, 'full') });
+  const driver = new TestDriver(storage);
+  const sessionId = await driver.createSession(folder, 'Import');
+  driver.activeTurns.set(sessionId, runningTurn({} as AppServerHost, 't'));
+  const request = vi.spyOn(driver.units.runtime, 'appServerRequest').mockResolvedValue({});
+  vi.spyOn(storage, 'write').mockRejectedValue(new Error('ENOSPC: no space left on device, write'));
+  await driver.steerPrompt(folder, { sessionId, text: 'Skip the old ones', attachments: [], settings: {} });
+  expect(JSON.stringify(request.mock.lastCall)).toContain('Skip the old ones');
 });
 
 test('of the saved resets the one that would be lost first is used', async () => {
