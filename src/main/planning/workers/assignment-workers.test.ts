@@ -412,6 +412,8 @@ test('a report names the files that its worker changed beside those of its task,
   const driver = new ScriptedDriver();
   const own = { expectedFiles: ['a.txt', 'src/**/*.ts', 'app/[id]'] };
   await using work = await atWork(driver, testTask('a', own), testTask('b', { expectedFiles: ['b'] }), testTask('c'));
+  // As a generated folder.
+  const undone = ['undone.md', ...Array.from({ length: 3_000 }, (_, index) => `z/${index}`)];
   const changed = ['a.txt', 'src/x/y.ts', 'app/[id]/page.ts', 'notes.md', 'b/sum.txt', 'undone.md'];
   const saw =
     'Reroruv saw this worker change files that its task does not name: b/sum.txt (belongs to the task “Task b”)';
@@ -423,7 +425,7 @@ test('a report names the files that its worker changed beside those of its task,
     const worker = await work.assign(name);
     const turn = work.app.checkpoints.all.find(({ threadId }) => threadId === worker);
     expect(turn?.label).toMatch(/^Task /);
-    Object.assign(turn!, { changes: changed.map((path) => ({ path })), rolledBackPaths: ['undone.md'] });
+    Object.assign(turn!, { changes: changed.map((path) => ({ path })), rolledBackPaths: undone });
     const report = { status: 'blocked' as const, summary: 'No', evidence: ['df'], reportedAt: Date.now() };
     await work.assignments.tasks.reportTask(work.id, name, worker, report, `report-${name}`);
     expect(work.task(name)?.report?.evidence).toEqual(['df', line]);
@@ -432,7 +434,7 @@ test('a report names the files that its worker changed beside those of its task,
   const plan = work.assignments.getActive(...HERE)!;
   const [done, open] = [{ ...work.task('a')!, status: 'completed' as const }, work.task('c')!];
   expect(await wordsToWorkers(work.host, plan, [done, open])).toMatch(
-    /^The user has undone[^\n]*:\n- Of “Task a”: undone\.md$/,
+    /^The user has undone[^\n]*:\n- Of “Task a”: undone\.md, .{100,400} and 2961 more$/,
   );
 });
 

@@ -4,6 +4,8 @@ import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { toldTogether, wordsIn } from '../documents/said-since.ts';
 
+const MOST_NAMED = 40;
+
 /**
  * What the workers of these tasks were told beyond their plan, for whoever reviews a task or takes it over: by the user
  * themselves, and by the app where nobody answered. An undo says as much as words. Empty when there was nothing.
@@ -36,7 +38,8 @@ export async function wordsToWorkers(
     if (status !== 'completed') continue;
     const turns = await Promise.all(workers.map((each) => checkpointManager.list(projectId, each.id)));
     const files = undoneFiles(turns.flat());
-    if (files.length > 0) undone.push(`- Of “${title}”: ${files.join(', ')}`);
+    const more = files.length > MOST_NAMED ? ` and ${files.length - MOST_NAMED} more` : '';
+    if (files.length > 0) undone.push(`- Of “${title}”: ${files.slice(0, MOST_NAMED).join(', ')}${more}`);
   }
   return [
     ...headed(
