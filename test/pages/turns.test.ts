@@ -117,9 +117,14 @@ test('what an agent has not read says so, and can be sent after all', async () =
 
 test('who hears the window is told once that the agent asks, is at work, was stopped or has finished', async () => {
   const page = await host.open({ scenario: 'busy' });
-  await open(page, 'Upgrade Fastify');
   // In every thread the keyboard is in a field of the same name.
-  await page.locator('body > .spoken', { hasText: 'Upgrade Fastify' }).waitFor({ state: 'attached' });
+  for (const [title, heard] of [
+    ['Stop sending accepted', /^Stop sending accepted.*: The agent is at work\.$/],
+    ['Upgrade Fastify', /^Upgrade Fastify[^:]*$/],
+  ] as const) {
+    await open(page, title);
+    await page.locator('body > .spoken p', { hasText: heard }).waitFor({ state: 'attached' });
+  }
   const spoken = page.getByRole('main').locator('.spoken');
   await message(page).waitFor();
   const becomes = (status: ThreadStatus) =>

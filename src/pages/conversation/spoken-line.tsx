@@ -47,16 +47,16 @@ export function SpokenLine({
   // The app decides on it once the turn is paused.
   const again = useSelected(settings.config, (config) => issue?.autoResumeAt && goesOnAt(issue, config)) ?? 0;
   const now = useNow(thread.status === 'working-paused' ? 60_000 : null);
-  // The message below has the keyboard in every thread.
-  const [title] = useState(thread.title);
-  useEffect(() => notices.say(title, 'open thread'), [notices, title]);
+  // The message below has the keyboard in every thread. One that has finished is as it was left.
+  const [opened] = useState(() => [thread.title, thread.status !== 'completed' && words].filter(Boolean).join(': '));
+  useEffect(() => notices.say(opened, 'open thread'), [notices, opened]);
   // What stood there when the thread was opened is no news. Nor is the end of the turn before one that begins or was deleted.
   const { statusAt } = thread;
   const askedAt = turn?.ask?.message.createdAt ?? 0;
   const [known, setKnown] = useState({ statusAt, askedAt });
   if (askedAt !== known.askedAt) setKnown({ statusAt: isAtWork(thread) ? known.statusAt : statusAt, askedAt });
   const isNews = statusAt !== known.statusAt;
-  const then = isNews ? goesOnInWords(thread, issue, again, now) : '';
+  const then = goesOnInWords(thread, issue, again, now);
   useEffect(() => {
     if (!then) return;
     const timer = setTimeout(() => notices.say(then, 'goes on'), BEHIND_LINE_MS);
