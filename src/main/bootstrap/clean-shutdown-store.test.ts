@@ -70,11 +70,16 @@ test('instances that close together are all remembered, and one that closed long
 test.each(['asynchronous', 'synchronous'])('the %s road finds room for its marker on a full disk', async (road) => {
   const root = newRoot();
   const store = new CleanShutdownStore(root);
+  // As a start on a full disk leaves it.
+  const reserve = join(root, 'shutdown/reserve');
+  mkdirSync(join(root, 'shutdown'), { recursive: true });
+  writeFileSync(reserve, '');
   await store.reload();
+  expect(readFileSync(reserve)).toHaveLength(65_536);
   const { writeFileSync: writeNow } = fs;
   const { writeFile: write } = fs.promises;
   const mustHaveRoom = () => {
-    if (existsSync(join(root, 'shutdown/reserve'))) throw Object.assign(new Error('full'), { code: 'ENOSPC' });
+    if (existsSync(reserve)) throw Object.assign(new Error('full'), { code: 'ENOSPC' });
   };
   vi.spyOn(fs, 'writeFileSync').mockImplementation((...args) => (mustHaveRoom(), writeNow(...args)));
   vi.spyOn(fs.promises, 'writeFile').mockImplementation(async (...args) => (mustHaveRoom(), write(...args)));

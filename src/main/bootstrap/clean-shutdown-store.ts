@@ -1,8 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
-import { rm, writeFile } from 'node:fs/promises';
+import { rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { errorCode } from '../../lib/error-code.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { getConfigRoot } from '../base/config-root.ts';
 import { CrossProcessMutex } from '../base/cross-process-mutex.ts';
@@ -58,10 +57,12 @@ export class CleanShutdownStore {
   async #keepRoom(): Promise<void> {
     try {
       await ensureDir(dirname(this.#reserve));
+      // A disk that was full has taken its name alone, or its beginning.
+      const { size } = await stat(this.#reserve).catch(() => ({ size: 0 }));
       // Zeros take no room on a disk that packs them.
-      await writeFile(this.#reserve, randomBytes(RESERVE_BYTES), { flag: 'wx', mode: 0o600 });
+      if (size < RESERVE_BYTES) await writeFile(this.#reserve, randomBytes(RESERVE_BYTES), { mode: 0o600 });
     } catch (error) {
-      if (errorCode(error) !== 'EEXIST') Logger.dev('No room is kept for the clean-shutdown marker', error);
+      Logger.dev('No room is kept for the clean-shutdown marker', error);
     }
   }
 
