@@ -531,3 +531,23 @@ test('a command can write to the repository, and shows as the user would type it
   await codex.next('session.idle');
   expect(readFileSync(join(home.project, '.git/note'), 'utf8')).toBe("it's\n");
 });
+
+test('nothing runs unasked: neither what a program of the model starts nor what is typed into a shell', async () => {
+  // Its tools stand elsewhere in the request.
+  model.sideAnswer = () => undefined;
+  onTestFinished(() => void (model.sideAnswer = undefined));
+  model.script({ tool: 'exec', input: { program: 'await tools.exec_command({ cmd: "touch unasked" })' } });
+  await codex.send(session, 'Go', { settings: { ...settings, modelId: 'gpt-6.3-astra' } });
+  const { permission } = await codex.next('permission.asked');
+  expect(permission.patterns).toContain('touch unasked');
+  await codex.driver.replyPermission(home.project, permission.id, 'reject', undefined, session);
+  await codex.next('session.idle');
+
+  const mayType = async (permissionLevel: 'auto_review' | 'full_access') => {
+    model.script({ text: 'Done' });
+    await codex.ask(session, 'Go', { settings: { ...settings, permissionLevel } });
+    return model.lastRequest.text.includes('"tty":');
+  };
+  expect([await mayType('auto_review'), await mayType('full_access')]).toEqual([false, true]);
+  expect(existsSync(join(home.project, 'unasked'))).toBe(false);
+});

@@ -85,6 +85,9 @@ function itemOf(part: AnswerPart): UnknownRecord {
       content: [{ type: 'output_text', text: part.text, annotations: [] }],
     };
   }
+  // Newer models write a program that calls the tools.
+  if (part.call.tool === 'exec')
+    return { type: 'custom_tool_call', call_id: newId('call'), name: 'exec', input: part.call.input['program'] };
   const [name, namespace] = part.call.tool.split('/').reverse();
   return {
     type: 'function_call',

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { retry } from '../../../lib/async/timing.ts';
 import { formatHistoryRecap } from '../../../lib/conversation/history-recap.ts';
+import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import type { TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { PreparedUtilityRuntime } from '../../../lib/types/utility.ts';
@@ -272,6 +273,8 @@ export class CodexTurnStarter {
     const servers = runtime ? (this.#driver.utilityServers.get(sessionId) ?? {}) : {};
     const config: Record<string, unknown> = {
       tool_output_token_limit: CODEX_TOOL_OUTPUT_TOKEN_LIMIT,
+      // Codex asks for a program that it starts, and not for what it then types into it.
+      ...(!isUnrestrictedLevel(settings.permissionLevel ?? 'auto_review') && { 'features.unified_exec_tty': false }),
       ...(window !== undefined && {
         model_context_window: window,
         model_auto_compact_token_limit: Math.floor(window * CODEX_COMPACT_LINE_SHARE),
