@@ -430,6 +430,14 @@ test('an open file keeps its unsaved text under a new name, and is copied by key
     [{ url: expect.stringContaining('://project/ledger-api/ABOUT.md'), suggestedName: 'ABOUT.md' }],
   ]);
 
+  // The key for a menu opens it below the line that it is about.
+  const chosen = await line('ABOUT.md').boundingBox();
+  await page.getByRole('tree').focus();
+  await page.keyboard.press('Shift+F10');
+  const menu = await page.getByRole('menu').boundingBox();
+  expect(menu && chosen && Math.abs(menu.y - chosen.y - chosen.height)).toBeLessThan(10);
+  await page.keyboard.press('Escape');
+
   await page.getByRole('tree').focus();
   await page.keyboard.press('Control+c');
   await page.keyboard.type('d');

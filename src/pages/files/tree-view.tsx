@@ -26,6 +26,9 @@ import { enterText } from './file-body.tsx';
 import { useEntryActions, type Naming } from './use-entry-actions.ts';
 import { nameDragged, useTreeDrop } from './use-tree-drop.ts';
 
+/** So that a menu leaves the mark and the first letters of its line in view. */
+const MENU_INDENT = 32;
+
 /** The focus stays on the tree, which says which line is meant: of thousands of lines only those in view exist. */
 export function TreeView({ folder }: { folder: WorkFolder }) {
   const { api, projects } = useWorkspace();
@@ -70,6 +73,13 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
     setAt(row.path);
     list.current?.scrollToIndex(rows.indexOf(row), { align: 'nearest' });
   };
+  // The browser would open it in the middle of the tree, beside a line that it isn't about.
+  const openMenu = () => {
+    const line = document.getElementById(`file-${index}`) ?? scroller.current;
+    const { left = 0, bottom = 0 } = line?.getBoundingClientRect() ?? {};
+    const place = { clientX: left + MENU_INDENT, clientY: bottom };
+    line?.dispatchEvent(new window.MouseEvent('contextmenu', { bubbles: true, cancelable: true, ...place }));
+  };
   const onKeyDown = (event: KeyboardEvent) => {
     const entry = rows[index];
     if (event.target !== scroller.current) return;
@@ -102,6 +112,8 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
       },
       F2: () => setNaming({ kind: 'rename', path: entry.path }),
       Delete: () => actions.remove(entry),
+      ContextMenu: openMenu,
+      'Shift F10': openMenu,
     };
     const step =
       steps[chord] ?? (/^(?:Shift )?\S$/.test(chord) ? () => go(startingWith(rows, index, event.key)) : undefined);
