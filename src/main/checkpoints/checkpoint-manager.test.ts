@@ -943,6 +943,13 @@ test('a turn whose work tree was merged is not undone, which is said in a senten
   const done = await turn(() => write({ 'a.txt': 'one' }));
   remove('.');
   await expect(rollBack('t', done.id)).rejects.toThrow('its scope was merged or removed');
+  // Nor does a turn that ran meanwhile say that its changes show once the folder is found.
+  mkdirSync(project);
+  await begin();
+  remove('.');
+  await manager.markActiveCompleted('p', 't');
+  const [{ notKept } = {}] = await manager.listSummaries('p', 't');
+  expect(notKept).toBeUndefined();
 });
 
 test('turns that nothing can end are closed once they are old', async () => {

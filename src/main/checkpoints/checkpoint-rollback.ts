@@ -227,8 +227,12 @@ export async function requireFolder({ projectId, before: { projectRoot } }: Turn
   return projectRoot;
 }
 
+/** Once it is gone, the app has merged or removed it, and it never comes back. */
+export const isWorkTree = (projectId: string, folder: string): boolean =>
+  dirname(folder) === dirname(getScopeRootPath(projectId, 'any'));
+
 function goneFolder(projectId: string, folder: string): string {
-  if (dirname(folder) !== dirname(getScopeRootPath(projectId, 'any')))
+  if (!isWorkTree(projectId, folder))
     return (
       `The folder ${folder} is not there, so nothing was changed. ` +
       'Bring it back, or say in the project’s settings where it is now, then try again.'

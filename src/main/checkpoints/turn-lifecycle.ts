@@ -23,6 +23,7 @@ import {
   fileAt,
   parseCheckpoint,
 } from '../database/checkpoint-summary.ts';
+import { isWorkTree } from './checkpoint-rollback.ts';
 import { holdLargeFiles } from './held-files.ts';
 import { completeTurn, finish, LONGEST_TURN_MS } from './turn-completion.ts';
 
@@ -303,7 +304,9 @@ function endUncaptured(
       failure: boundCheckpointFailure(failure),
       completedAt: record.completedAt ?? Date.now(),
     };
-    if (record.status === 'active' && !existsSync(record.before.projectRoot)) await store.saveUnseen(ended);
+    const { projectRoot } = record.before;
+    const mayComeBack = !existsSync(projectRoot) && !isWorkTree(projectId, projectRoot);
+    if (record.status === 'active' && mayComeBack) await store.saveUnseen(ended);
     else await store.saveEnded(record.status === 'active' ? cutToChanges(ended) : ended);
     return ended;
   });
