@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -136,4 +136,17 @@ test('Arabic is read from the right in messages, answers, titles and cards, and 
   await page.keyboard.type(TITLE);
   const where = page.locator('.hit .where', { hasText: /دفاتر.*:/ }).first();
   expect(await leftOf(where, ':')).toBeGreaterThan(await leftOf(where, 'دفاتر'));
+});
+
+test('Home and End lead to the first and the last word of an Arabic row in the editor', async () => {
+  using home = new TestHome();
+  const note = join(home.makeFolder('recipes'), 'note.md');
+  const long = `الإجمالي 250 ${'ثم نتركها لتبرد مع cream '.repeat(8)}250`;
+  writeFileSync(note, `السعر 250\n${long}`);
+  await using app = await RunningApp.start(home, { paths: [note] });
+  const { keyboard } = app.page;
+  await app.page.getByRole('textbox', { name: 'Text of' }).getByText('السعر').click();
+  for (const key of ['End', '1', 'Home', '2', 'Control+End', 'Home', 'Home', '3', 'End', 'End', '4', 'Control+s'])
+    await keyboard.press(key);
+  await expect.poll(() => readFileSync(note, 'utf8')).toBe(`2السعر 2501\n3${long}4`);
 });

@@ -17,6 +17,7 @@ import { findBar } from './find-bar.tsx';
 import { indentation } from './indentation.ts';
 import { lineEndIn } from './joined-texts.ts';
 import { nameOf } from './path-names.ts';
+import { rowEdges } from './row-edges.ts';
 import type { WorkFolder } from './work-folder.ts';
 
 const language = new Compartment();
@@ -210,6 +211,7 @@ function stateOf(content: string, path: string): EditorState {
       // Whatever ended the lines where they were copied.
       EditorView.clipboardInputFilter.of((text, { lineBreak }) => text.replace(/\r?\n/g, lineBreak)),
       findBar,
+      rowEdges,
       basicSetup,
       indentation(content, path),
       EditorView.lineWrapping,

@@ -70,7 +70,9 @@ function RecentCommits({ checkout: { workspace, place }, snapshot: { recent } }:
           onClick={() => openGit(workspace, place, 'history', hash)}
         >
           <Mark name={unpushed ? 'fresh' : 'done'} label="Commit" />
-          <span className="name">{message}</span>
+          <span className="name" dir="auto">
+            {message}
+          </span>
           <span className="fact">{unpushed ? 'not pushed' : moment(date, now)}</span>
         </button>
       ))}
