@@ -220,6 +220,11 @@ test('a submodule is named, and a discard that leaves it on its commit does not 
   repo.git('commit', '-qm', 'Later inner');
   repo.git('checkout', '-q', 'main');
   expect((await git.getStatus(repo.path)).changes).toMatchObject([{ staged: false, isLeftBehind: true }]);
+  // Whoever then checks the same commit out means it.
+  vi.stubEnv('GIT_COMMITTER_DATE', `${Math.ceil(Date.now() / 1_000) + 60} +0000`);
+  for (const commit of ['HEAD~1', 'main']) inner.git('checkout', '-q', commit);
+  vi.unstubAllEnvs();
+  expect((await git.getStatus(repo.path)).changes[0]?.isLeftBehind).toBe(undefined);
   repo.git('submodule', '--quiet', 'init');
   repo.git('submodule', '--quiet', 'absorbgitdirs');
   repo.git('config', 'submodule.recurse', 'true');

@@ -83,13 +83,24 @@ async function markLeftBehind(
   return changes;
 }
 
-/** Whether the submodule is where one of the branches has it that were checked out before: a switch doesn't move it. */
+/**
+ * Whether the submodule is where one of the branches has it that were checked out before: a switch doesn't move it. Whoever has
+ * done so since means it.
+ */
 async function isOfLastBranch(git: GitClient, inside: GitClient, path: string): Promise<boolean> {
+  const [movedAt, switchedAt] = await Promise.all([lastMove(inside), lastMove(git, '--grep-reflog=^checkout:')]);
+  if (movedAt > switchedAt) return false;
   const [commit, ...before] = await Promise.all([
     commitOf(inside, 'HEAD'),
     ...[1, 2, 3].map((count) => git.ask('rev-parse', '--verify', '--quiet', `@{-${count}}:${path}`)),
   ]);
   return commit !== undefined && before.includes(commit);
+}
+
+/** When another commit was last checked out, in seconds. */
+async function lastMove(git: GitClient, ...kind: string[]): Promise<number> {
+  const entry = await git.ask('log', '--walk-reflogs', '-1', '--date=unix', '--format=%gd', ...kind);
+  return Number(/@\{(\d+)/.exec(entry)?.[1] ?? 0);
 }
 
 /** Such as `## main...origin/main [ahead 1]`. Of all spaces a branch can't have the ordinary one alone. */
