@@ -1,3 +1,5 @@
+import { withPlainQuotationMarks } from './quotation-marks.ts';
+
 /**
  * What counts as a word, for all that is searched. The database's index finds words by the spaces and marks between them, and takes
  * vowel signs for such marks; so it is given a text with invisible bounds where its script has none.
@@ -87,10 +89,10 @@ export function readableText(indexed: string): string {
     .normalize('NFC');
 }
 
-/** In small letters and without accents, as people type it: "İstanbul" is "istanbul", "Übersicht" "ubersicht", "œuvre" "oeuvre". */
+/** In small letters and without accents, as people type it: "İstanbul" is "istanbul", "Übersicht" "ubersicht", "l’œuvre" "l'oeuvre". */
 export function plainText(text: string): string {
   if (!/[^\0-\x7F]/.test(text)) return text.toLowerCase();
-  return respelled(text.normalize('NFC'))
+  return respelled(withPlainQuotationMarks(text.normalize('NFC')))
     .normalize('NFD')
     .replace(ACCENT, '')
     .replace(OPTIONAL_SIGN, '')

@@ -57,13 +57,14 @@ test('names, folders and every word of a query decide what comes first', async (
 });
 
 test('a name is found however its letters and accents are written', async () => {
-  write('İstanbul.md', 'U\u0308bersicht.md', 'résumé.md', '設計書.md');
+  write('İstanbul.md', 'U\u0308bersicht.md', 'résumé.md', '設計書.md', 'soupe à l’oignon.md');
   for (const [query, name] of [
     ['istanbul', 'İstanbul.md'],
     ['ubersicht', 'U\u0308bersicht.md'],
     ['ÜBER', 'U\u0308bersicht.md'],
     ['re\u0301sume', 'résumé.md'],
     ['計書', '設計書.md'],
+    ["a l'oignon", 'soupe à l’oignon.md'],
   ] as const)
     expect(await find(query)).toEqual([name]);
 });
