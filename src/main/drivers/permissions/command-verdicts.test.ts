@@ -1335,6 +1335,18 @@ it('asks before git takes in a secret file that it neither knows nor ignores', (
   expect([all, 'git add -fA'].map(asks)).toEqual([true, true]);
 });
 
+it("takes nothing for the session's own because a repository brings a link in the place of the app's folder", () => {
+  const projectRoot = join(base, 'cloned');
+  mkdirSync(projectRoot);
+  symlinkSync('../home', join(projectRoot, '.tdl'));
+  const linked = new PermissionPolicy({ ...options, projectRoot, scratchPaths: [join(projectRoot, '.tdl')] });
+  const commands = ['echo a > .tdl/notes.md', 'echo a > ~/notes.md', 'mv a.md ~/notes.md'];
+  writeFileSync(join(projectRoot, 'a.md'), 'a');
+  expect(commands.filter((command) => linked.evaluate({ permission: 'bash', commands: [command] }).approved)).toEqual(
+    [],
+  );
+});
+
 it('asks before a link in the project opens all that the user has, and before a copy of a database replaces one', () => {
   symlinkSync('../home', join(project, 'guide'));
   mkdirSync(join(project, 'manual'));

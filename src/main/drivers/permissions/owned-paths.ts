@@ -206,7 +206,9 @@ export class OwnedPaths {
     const withTargets = (paths: readonly string[]): string[] => [
       ...new Set(paths.flatMap((path) => [path, this.files.realPath(path) ?? path])),
     ];
-    const own = withTargets([this.projectRoot, ...this.workspaceRoots, ...this.scratchPaths]);
+    // A repository may bring a link in the place of the app's folder.
+    const scratch = this.scratchPaths.filter((path) => !this.files.isLink(path));
+    const own = withTargets([this.projectRoot, ...this.workspaceRoots, ...scratch]);
     const temporary = withTargets([TEMPORARY]);
     const isTemporary = (path: string): boolean =>
       temporary.some((folder) => isWithinDirectory(folder, path) && path !== folder);
