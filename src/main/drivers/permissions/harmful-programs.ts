@@ -146,6 +146,8 @@ export const LOSES: Rules = {
   stripe: ['--live'],
   vault: ['operator seal', 'secrets|auth disable'],
   helm: ['rollback'],
+  // All that run, whoever started them.
+  'docker podman': ['stop|kill ** ps !--filter !-f !compose'],
   docker: ['rm ** ps', 'service scale *=0', 'stack|service rm', 'swarm leave'],
   'fly flyctl': [
     'secrets unset',
@@ -252,6 +254,7 @@ export const GIVES_RIGHTS: Rules = {
     'config --global|--system --edit|-e',
     'config --file=*.gitconfig|-f=*.gitconfig !--get* !--list !-l',
     'config ** core.sshcommand|core.gitproxy|core.askpass|core.worktree *',
+    'config ** http.sslverify|http.*.sslverify false|0|no|off',
     'config ** core.fsmonitor|include.path|filter.*.clean|filter.*.smudge|filter.*.process */*',
   ],
   gh: [

@@ -100,13 +100,14 @@ function harmOfProgram(step: Step, { text, by, isTaken }: Source): string | unde
   return isShown && !(by === 'script' && isTaken) ? 'shows a key or password' : undefined;
 }
 
-/** `kill $(pgrep a)` and `pgrep a | xargs kill` as the `pkill a` that they are. */
-function killByName({ words: [program, ...options], segment, source }: Step): string[] | undefined {
+/** `kill $(pgrep a)` and `pgrep a | xargs kill` as the `pkill a` that they are; what lists containers stands behind what stops them. */
+function killByName({ words, segment, source }: Step): string[] | undefined {
+  const [program = '', ...options] = words;
+  const piped = segment.tokens.includes('xargs') && source ? [source] : [];
+  if (/^(?:docker|podman)$/.test(program)) return [...words, ...piped.flatMap(({ tokens }) => tokens)];
   if (program !== 'kill') return undefined;
   const given = substitutedIn(segment.text).flatMap((inner) => shellSegments(inner, { posix: true })?.[0] ?? []);
-  const [found] = [...given, ...(segment.tokens.includes('xargs') && source ? [source] : [])].filter(({ tokens }) =>
-    /^(?:pgrep|pidof)$/.test(tokens[0] ?? ''),
-  );
+  const [found] = [...given, ...piped].filter(({ tokens }) => /^(?:pgrep|pidof)$/.test(tokens[0] ?? ''));
   return found && ['pkill', ...options.filter((option) => option.startsWith('-')), ...found.tokens.slice(1)];
 }
 
