@@ -1,6 +1,7 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { messageId } from '../../../../lib/ids.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
@@ -447,4 +448,27 @@ test('a copy that was made in the middle of a turn does not know how that went o
   expect(await copy()).toBe('knows all');
   await engine.threadManager.setStatus(TEST_PROJECT, 'thread', 'executing');
   expect(await copy()).not.toBe('knows all');
+});
+
+test('the agent of a copy hears where the attached files lie once the source is deleted', async () => {
+  const driver = Object.assign(new ScriptedDriver(), { copySession: async () => 'knows all' });
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  await running.createThread('thread');
+  const { path = '' } = engine.database.get<{ path: string }>('SELECT path FROM projects') ?? {};
+  const own = join(path, '.tdl/tmp/threads/thread/attachments/1');
+  mkdirSync(own, { recursive: true });
+  writeFileSync(join(own, 'orders.tgz'), 'all orders');
+  const attachments = [
+    { mime: 'application/gzip', url: pathToFileURL(join(own, 'orders.tgz')).href, filename: 'orders.tgz' },
+  ];
+  await engine.sendPrompt(TEST_PROJECT, 'thread', {}, 'These are the orders', { attachments });
+  await expect.poll(() => engine.threadManager.findThread('thread')?.status).toBe('completed');
+  const { id } = await engine.threadManager.forkThread(TEST_PROJECT, 'thread', 'Copy');
+  await engine.threadManager.deleteThread(TEST_PROJECT, 'thread');
+  await engine.sendPrompt(TEST_PROJECT, id, {}, 'Read them');
+  await expect.poll(() => driver.prompts.length).toBe(2);
+  const [, folder = ''] = /copied lie below (.*) now/.exec(JSON.stringify(driver.prompts[1])) ?? [];
+  expect(folder).toContain(id);
+  expect(readFileSync(join(folder, '1/orders.tgz'), 'utf8')).toBe('all orders');
 });

@@ -1,8 +1,10 @@
+import { dirname } from 'node:path';
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { deriveTitleFromText } from '../../../../lib/conversation/title-of-text.ts';
 import { readableBrief } from '../../../../lib/assignment/worker-brief.ts';
 import { summarizeUserMessage } from '../../../../lib/conversation/user-message-summary.ts';
 import { composeBudgetedSend, estimateTextTokens } from '../../../../lib/conversation/prompt-budget.ts';
+import { pathOfFileUrl } from '../../../../lib/file-url.ts';
 import { featureArtifactDirectory } from '../../../../lib/slug.ts';
 import { resolveThreadBoundScope } from '../../../../lib/workspace/bound-scope.ts';
 import { isAssistantSetupThread } from '../../../../lib/workspace/thread-roles.ts';
@@ -270,7 +272,11 @@ async function composePrompt(
   await tellLeftOut(host, projectId, threadId, leftOut);
   const pieces = { utilityInstructions, memoryInstruction, assistantInstruction: assistant?.assistantInstruction };
   const ordinaryPrompt = async () => {
-    const place = await placeInstruction(host, thread, runtime.projectPath, settings);
+    const places = [
+      placeInstruction(host, thread, runtime.projectPath, settings),
+      copiedFilesInstruction(host, thread),
+    ];
+    const place = (await Promise.all(places)).filter(Boolean).join(' ');
     const standing = composeTurnSystemPrompt({
       ...pieces,
       behaviorPrompt: behavior.prompt,
@@ -439,6 +445,23 @@ async function placeInstruction(
     log.dev('The folder for the pictures of a thread could not be fixed:', { threadId: thread.id }, error);
     return '';
   }
+}
+
+/** An agent that has its session from the source of a copy knows the files where they lay there, until the source is deleted. */
+async function copiedFilesInstruction({ database, threadManager }: ChatEngine, thread: Thread): Promise<string> {
+  const origin = await threadManager.readForkOrigin(thread.projectId, thread.id);
+  if (!origin) return '';
+  const files = database.all<{ url: string }>(
+    `SELECT part.value ->> 'url' AS url FROM agent_messages, json_each(parts) AS part
+      WHERE thread_id = ? AND created_at <= ? AND part.value ->> 'type' = 'file'`,
+    thread.id,
+    origin.forkedAt,
+  );
+  const paths = files.flatMap(({ url }) => pathOfFileUrl(url) ?? []).filter((path) => path.includes(thread.id));
+  const folders = new Set(paths.map((path) => dirname(dirname(path))));
+  return folders.size > 0
+    ? `Files that were attached before this conversation was copied lie below ${[...folders].join(' and ')} now.`
+    : '';
 }
 
 async function documentsInstruction({ database, units }: ChatEngine, thread: Thread): Promise<string> {
