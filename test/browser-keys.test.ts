@@ -23,7 +23,7 @@ const serve = () =>
       <p>An apple, an Apple and a pineapple.</p>
       <script>
         onkeydown = event => {
-          if (!event.ctrlKey || /^(Control|Shift)$/.test(event.key) || !event.isTrusted) return;
+          if (!event.ctrlKey && event.key !== 'ArrowDown' || /^(Control|Shift)$/.test(event.key) || !event.isTrusted) return;
           tell('key ' + event.key);
           if (event.key !== 'f') return;
           event.preventDefault();
@@ -130,6 +130,10 @@ test('keys find, zoom, save and switch tabs in a page and around it, and a site 
   await palette.waitFor();
   await keyboard.press('Escape');
   expect(heard().filter((request) => request.includes('key'))).toEqual([]);
+  await browser.click(400, 300);
+  // It opens a list, and elsewhere the thread below.
+  await keyboard.press('Alt+ArrowDown');
+  await told('key ArrowDown');
 
   await page.evaluate(() => api.invoke('config:update', { allowSiteKeymapOverride: true }));
   await browser.click(400, 300);

@@ -42,6 +42,9 @@ export function browserKeys(platform: string): BrowserKeys[] {
   }));
 }
 
+/** With these, whoever uses no mouse opens and closes the lists of a page. */
+const LIST_KEYS = ['Alt ArrowDown', 'Alt ArrowUp'];
+
 export function keymapOf(config: AppConfig, appShortcuts: readonly Shortcut[], platform: string): BrowserKeymap {
   const bindings = config.keybindings;
   const chords = (list: readonly string[]): BrowserShortcutChord[] => list.flatMap((keys) => chord(keys, platform));
@@ -53,7 +56,9 @@ export function keymapOf(config: AppConfig, appShortcuts: readonly Shortcut[], p
       }),
     ),
     switcher: chords(['Ctrl Tab', 'Ctrl Shift Tab']),
-    appChords: chords(appShortcuts.map((shortcut) => keysOf(shortcut, bindings))),
+    appChords: chords(
+      appShortcuts.map((shortcut) => keysOf(shortcut, bindings)).filter((keys) => !LIST_KEYS.includes(keys)),
+    ),
     compositionChords: [],
     allowSiteOverride: config.allowSiteKeymapOverride,
   };
