@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -87,6 +87,20 @@ test('git ignores the scratch folder also where the repository and its list were
   await makeScratchFolder(join(path, '.tdl/tmp'));
   repo.write({ '.gitignore': 'node_modules\n', '.tdl/tmp/output': '' });
   expect(repo.status()).toEqual(['?? .gitignore']);
+});
+
+test('who may write to a project that users of one machine share may write to its scratch folders', async () => {
+  const paths = [await folder('shared'), await folder('own')];
+  await chmod(paths[0]!, 0o2775);
+  for (const path of paths) {
+    await projects.createProject({ name: path, path });
+    await makeScratchFolder(join(path, '.tdl/tmp/staged'));
+  }
+  const modes = (path: string) =>
+    Promise.all(
+      ['.tdl', '.tdl/tmp', '.tdl/tmp/staged'].map(async (name) => (await stat(join(path, name))).mode & 0o22),
+    );
+  expect(await Promise.all(paths.map(modes))).toEqual([Array(3).fill(0o20), Array(3).fill(0)]);
 });
 
 test('a new name for a project whose disk is away leaves the bare place of the disk as it is', async () => {

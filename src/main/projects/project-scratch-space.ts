@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { onErrorCode } from '../../lib/error-code.ts';
 import { canonicalPath, isInside } from '../base/contained-path.ts';
 import { readPlainText } from '../base/read-plain-file.ts';
+import { shareAsProject } from '../base/scratch-folder.ts';
 
 const SCRATCH_FOLDER = '.tdl';
 const IGNORE_LINES = new Set(['.tdl', '.tdl/', '/.tdl', '/.tdl/']);
@@ -19,7 +20,10 @@ export async function isProjectBare(projectPath: string): Promise<boolean> {
 /** Makes the folder for the app's own files inside a project and keeps it out of git. */
 export async function ensureProjectScratchSpace(projectPath: string): Promise<void> {
   // Not recursive: a project folder that is gone must not come back as an empty one.
-  await mkdir(join(projectPath, SCRATCH_FOLDER)).catch(onErrorCode('EEXIST', undefined));
+  await mkdir(join(projectPath, SCRATCH_FOLDER)).then(
+    () => shareAsProject(join(projectPath, SCRATCH_FOLDER), projectPath),
+    onErrorCode('EEXIST', undefined),
+  );
   await ensureIgnored(projectPath, '.gitignore');
   // A new work tree has no committed ignore line yet; the repository's own list covers it.
   const info = await stat(join(projectPath, '.git', 'info')).catch(() => undefined);
