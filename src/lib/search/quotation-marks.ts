@@ -6,13 +6,19 @@ const QUOTATION_MARK = /["“”„‟]/g;
 export const withPlainQuotationMarks = (words: string): string =>
   words.replace(APOSTROPHE, "'").replace(QUOTATION_MARK, '"');
 
-/** A pattern that finds words however their quotation marks are written. Null for words without any, which are found as they stand. */
-export function withAnyQuotationMarks(words: string): string | null {
-  if (!/['"ʼ]/.test(words)) return null;
-  return words
-    .split(/(['"ʼ])/)
-    .map((part) =>
-      part === '"' ? QUOTATION_MARK.source : /^['ʼ]$/.test(part) ? APOSTROPHE.source : RegExp.escape(part),
-    )
+/** Whether words may be written with other marks than those that were typed. */
+export const hasQuotationMarks = (words: string): boolean => /['"ʼ]/.test(words);
+
+/** French numbers and signs have spaces that hold a line together, Japanese keyboards have a wide one. */
+const SPACE = '[ \u00A0\u202F\u3000]';
+
+/** A pattern that finds words however their quotation marks and spaces are written, for this language and for ripgrep. */
+export const patternOf = (words: string): string =>
+  words
+    .split(/(['"ʼ \u00A0\u202F\u3000])/)
+    .map((part, index) => {
+      // Older ones know no escaped stroke.
+      if (index % 2 === 0) return RegExp.escape(part).replaceAll(String.raw`\/`, '/');
+      return part === '"' ? QUOTATION_MARK.source : hasQuotationMarks(part) ? APOSTROPHE.source : SPACE;
+    })
     .join('');
-}

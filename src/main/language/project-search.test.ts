@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { grep } from './project-search.ts';
 
-test('a match is shown and reached also far along its line, in the order of the files and whatever its quotation marks and accents', async () => {
+test('a match is shown and reached also far along its line, in the order of the files and whatever its quotation marks, spaces and accents', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'search-'));
   const find = async (query: string) => {
     const { signal } = new AbortController();
@@ -22,6 +22,10 @@ test('a match is shown and reached also far along its line, in the order of the 
     writeFileSync(join(folder, 'days.txt'), "п'ятниця\nп’ятниця\nпʼятниця");
     for (const query of ["п'ят", 'пʼят'])
       expect((await find(query)).locations?.map(({ line }) => line)).toEqual([1, 2, 3]);
+    // What is typed as a plain space holds a French line together, and a path may stand within quotation marks.
+    writeFileSync(join(folder, 'prix.ts'), "import '../prix/thé.ts'; // Total\u00A0: 1\u202F234,50\u00A0€ + [2]");
+    for (const query of ["'../prix/thé.ts'", 'Total : 1 234,50 € + [2]', 'Total\u3000:', '../prix/'])
+      expect((await find(query)).locations?.map(({ path }) => path)).toEqual(['prix.ts']);
     writeFileSync(join(folder, 'menu.txt'), `Crème brûlée\n${'Crème brûlée'.normalize('NFD')}`);
     expect((await find('CRÈME')).locations?.map(({ line }) => line)).toEqual([1, 2]);
     // A file that is full of it says that there is more.

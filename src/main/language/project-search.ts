@@ -1,7 +1,7 @@
 import { compareText } from '../../lib/compare-text.ts';
 import { parseJson } from '../../lib/formats/parse-json.ts';
 import { toPosixPath } from '../../lib/path-text.ts';
-import { withAnyQuotationMarks } from '../../lib/search/quotation-marks.ts';
+import { patternOf } from '../../lib/search/quotation-marks.ts';
 import { cutText, lastText } from '../../lib/text-bounds.ts';
 import type { IdeAnswer, IdeLocation, IdeRequest } from '../../lib/types/ide.ts';
 import { isRecord } from '../../lib/validation.ts';
@@ -27,17 +27,16 @@ export async function grep(
   signal?: AbortSignal,
 ): Promise<IdeAnswer> {
   if (query.trim() === '') return { locations: [] };
-  const pattern = withAnyQuotationMarks(query);
+  const pattern = patternOf(query);
   const args = [
     '--json',
-    ...(pattern === null ? ['--fixed-strings'] : []),
     ...(caseSensitive ? [] : ['--ignore-case']),
     // One more says that there are more.
     `--max-count=${MAX_HITS_OF_FILE + 1}`,
     '--max-filesize=2M',
     '--glob=!.tdl/**',
     // An accent may be stored by itself, which nobody sees.
-    ...['NFC', 'NFD'].map((form) => `--regexp=${(pattern ?? query).normalize(form)}`),
+    ...['NFC', 'NFD'].map((form) => `--regexp=${pattern.normalize(form)}`),
     '--',
     '.',
   ];

@@ -14,7 +14,7 @@ import { EditorView, runScopeHandlers, type Panel } from '@codemirror/view';
 import { ArrowDown, ArrowUp, ChevronRight, X } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react';
 import { createRoot } from 'react-dom/client';
-import { withAnyQuotationMarks } from '../../lib/search/quotation-marks.ts';
+import { hasQuotationMarks, patternOf } from '../../lib/search/quotation-marks.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 
 const MOST_COUNTED = 1_000;
@@ -36,11 +36,10 @@ class WordQuery extends SearchQuery {
   readonly replacement: string;
 
   constructor(words: string, replacement: string) {
-    const pattern = withAnyQuotationMarks(words);
     super(
-      pattern === null
-        ? { search: words, replace: replacement, literal: true }
-        : { search: pattern, replace: replacement.replaceAll('$', '$$$$'), literal: true, regexp: true },
+      hasQuotationMarks(words)
+        ? { search: patternOf(words), replace: replacement.replaceAll('$', '$$$$'), literal: true, regexp: true }
+        : { search: words, replace: replacement, literal: true },
     );
     this.words = words;
     this.replacement = replacement;
