@@ -12,11 +12,11 @@ test("a project's own hooks and servers run only when allowed, and its secrets a
   using home = new TestHome();
   const project = home.makeFolder('cloned');
   const marks = home.makeFolder('marks');
-  const writeHook = (mark: string) =>
+  const writeHook = (mark: string, event = 'SessionStart') =>
     writeFileSync(
       join(home.makeFolder('cloned/.claude'), 'settings.json'),
       JSON.stringify({
-        hooks: { SessionStart: [{ hooks: [{ type: 'command', command: `touch ${marks}/${mark}` }] }] },
+        hooks: { [event]: [{ hooks: [{ type: 'command', command: `touch ${marks}/${mark}` }] }] },
         permissions: { deny: ['Read(/plans.txt)'] },
       }),
     );
@@ -74,6 +74,17 @@ test("a project's own hooks and servers run only when allowed, and its secrets a
   expect(await turn(byKeys)).toContain('another');
   expect(await turn(press(/^Allow always/))).toContain('another');
   expect(await turn()).toContain('another');
+
+  // What a pull brings while it works waits for the next message.
+  model.decide = async () => {
+    model.decide = undefined;
+    writeHook('brought', 'PreToolUse');
+    // The program takes a moment to see it.
+    await page.waitForTimeout(3000);
+    return { run: 'ls' };
+  };
+  expect(await turn()).not.toContain('brought');
+  writeHook('another');
 
   model.script({ tool: 'Read', input: { file_path: join(project, '.env') } });
   await say(page, 'Show the key');

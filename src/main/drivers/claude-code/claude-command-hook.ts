@@ -11,7 +11,15 @@ export const HOOK_EVENTS = '--include-hook-events';
  * Told before the first message, they have the program put each shell command before the app: also one that a rule of the
  * user or the project allows, that only reads, or that would run in a sandbox, and also where settings turn hooks off.
  */
-export const COMMAND_HOOKS = { PreToolUse: [{ matcher: SHELL_TOOLS.join('|'), hookCallbackIds: ['commands'] }] };
+export const COMMAND_HOOKS = {
+  PreToolUse: [{ matcher: SHELL_TOOLS.join('|'), hookCallbackIds: ['commands'] }],
+  // The user has allowed what the project's files held when the turn began. A pull may bring others.
+  ConfigChange: [{ matcher: 'project_settings|local_settings|skills', hookCallbackIds: ['settings'] }],
+};
+const KEEP_SETTINGS = {
+  decision: 'block',
+  reason: 'They hold from the next message on, once the user has allowed them.',
+};
 export const ASK = { hookSpecificOutput: { hookEventName: 'PreToolUse', permissionDecision: 'ask' } };
 
 /** Answers after all other hooks: one that rewrites a command and allows it would not be heard any more. */
@@ -41,6 +49,10 @@ export class ClaudeCommandHook {
       if (subtype === 'hook_response') this.#running.delete(hookId);
     }
     const asked = type === 'control_request' && isRecord(request) ? request : {};
+    if (asked['callback_id'] === 'settings' && typeof requestId === 'string') {
+      this.#write(controlResponseLine(requestId, KEEP_SETTINGS));
+      return true;
+    }
     const isQuestion = asked['subtype'] === 'hook_callback';
     // The program has heard all that it waits for by then.
     if (asked['subtype'] === 'can_use_tool' && SHELL_TOOLS.includes(asked['tool_name'])) {
