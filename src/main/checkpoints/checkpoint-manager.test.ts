@@ -638,7 +638,7 @@ test('an agent hears of a turn that stays undone while another one of the same f
   expect([read('a.txt'), await manager.undoNews('t')]).toEqual(['second', undefined]);
 });
 
-test('the agent of a copied thread hears what was undone of the turns that came along', async () => {
+test('the agent of a copied thread hears what was undone of the turns that came along, or is there again', async () => {
   insertThreads('t', 'copy', 'next');
   for (const message of ['first', 'later']) {
     const running = await begin('t', message);
@@ -653,6 +653,10 @@ test('the agent of a copied thread hears what was undone of the turns that came 
   const messages = new Map(['first', 'later'].map((id) => [id, `copy of ${id}`]));
   await manager.tellUndoneAgain('p', 't', { threadId: 'next', messages });
   expect(await manager.undoNews('next')).toMatchObject({ undone: ['later.txt'] });
+  const [later] = (await manager.list('p', 't')).filter(({ sourceMessageId }) => sourceMessageId === 'later');
+  await redo(later!.id);
+  await manager.tellUndoneAgain('p', 't');
+  expect(await manager.undoNews('t')).toMatchObject({ undone: [], redone: ['later.txt'] });
 });
 
 test('after a crash, a turn keeps its own changes and none that were made later', async () => {

@@ -227,13 +227,16 @@ export class CheckpointManager implements TurnCheckpoints {
     const known = copy ? turns.filter(({ sourceMessageId = '' }) => copy.messages.has(sourceMessageId)) : turns;
     await this.#store.noteUndoneFiles(
       copy?.threadId ?? threadId,
-      known.map(({ id, rolledBackPaths = [], rolledBackAt = 0 }) => {
+      known.flatMap(({ id, changes, rolledBackPaths = [], rolledBackAt }) => {
+        if (rolledBackAt === undefined) return [];
         const later = turns.filter(({ createdAt }) => createdAt >= rolledBackAt);
         const isWrittenAgain = (path: string) =>
           later.some(
             (turn) => !turn.rolledBackPaths?.includes(path) && turn.changes.some((each) => each.path === path),
           );
-        return { id, paths: rolledBackPaths.filter((path) => !isWrittenAgain(path)) };
+        const isRedone = rolledBackPaths.length === 0;
+        const moved = isRedone ? changes.map(({ path }) => path) : rolledBackPaths;
+        return { id, paths: moved.filter((path) => !isWrittenAgain(path)), side: isRedone ? 'after' : 'before' };
       }),
     );
   }

@@ -25,7 +25,7 @@ import { programsOwnFiles } from './programs-own-files.ts';
 import type { SentScan } from './scan-history.ts';
 import { SettledTurns } from './settled-turns.ts';
 import { TurnPulse } from './turn-pulse.ts';
-import { withMoves } from './undo-news.ts';
+import { withMoves, type Side } from './undo-news.ts';
 import { UserRestores } from './user-restores.ts';
 
 export interface CheckpointDatabase {
@@ -263,8 +263,8 @@ export class CheckpointStore {
     return row?.files ?? null;
   }
 
-  noteUndoneFiles(threadId: string, turns: readonly { id: string; paths: readonly string[] }[]): Promise<void> {
-    const news = turns.reduce<string | null>((all, { id, paths }) => withMoves(all, id, paths, 'before'), null);
+  noteUndoneFiles(threadId: string, turns: readonly { id: string; paths: string[]; side: Side }[]): Promise<void> {
+    const news = turns.reduce<string | null>((all, { id, paths, side }) => withMoves(all, id, paths, side), null);
     return this.writeRow('UPDATE threads SET undone_files = ? WHERE id = ?', [news, threadId]);
   }
 

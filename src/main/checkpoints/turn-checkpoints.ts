@@ -139,7 +139,7 @@ export interface TurnCheckpoints {
   /** What was undone of a thread's work, or came again, until its agent has heard of it. */
   undoNews(threadId: string): Promise<UndoNews | undefined>;
   /**
-   * The agent is to hear again of all that is undone now: the message that told it is gone. So is that of a copy of the thread,
+   * The agent is to hear again of all that is undone now, or came again: the message that told it is gone. So is that of a copy of the thread,
    * which has none of those messages.
    */
   tellUndoneAgain(projectId: string, threadId: string, copy?: ThreadCopy): Promise<void>;

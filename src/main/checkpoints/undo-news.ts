@@ -1,4 +1,4 @@
-type Side = 'before' | 'after';
+export type Side = 'before' | 'after';
 type Move = [path: string, side: Side, turnId: string];
 
 // What was undone of a thread's work is stored with the thread, until its agent has heard of it.

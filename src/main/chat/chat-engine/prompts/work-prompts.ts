@@ -42,20 +42,18 @@ export async function deliverWorkPrompt(
 
 const MOST_NAMED = 20;
 const UNDONE = 'Your changes of these files were undone since, so read them anew:';
+const REDONE = 'Your changes of these files, undone before, are there again:';
 
-/** Whether an agent has learnt from this message what was undone. */
+/** Whether an agent has learnt from this message what was undone, or came again. */
 export const tellsOfUndone = ({ transportParts = [] }: AgentMessage): boolean =>
-  transportParts.some((part) => part.type === 'text' && part.text.includes(UNDONE));
+  transportParts.some((part) => part.type === 'text' && [UNDONE, REDONE].some((words) => part.text.includes(words)));
 
 function undoneInWords({ undone, redone }: UndoNews): string {
   const named = (paths: readonly string[]): string => {
     const names = paths.slice(0, MOST_NAMED).map((path) => JSON.stringify(path));
     return `${names.join(', ')}${paths.length > MOST_NAMED ? ` and ${paths.length - MOST_NAMED} more` : ''}`;
   };
-  return [
-    undone.length > 0 && `${UNDONE} ${named(undone)}`,
-    redone.length > 0 && `Your changes of these files, undone before, are there again: ${named(redone)}`,
-  ]
+  return [undone.length > 0 && `${UNDONE} ${named(undone)}`, redone.length > 0 && `${REDONE} ${named(redone)}`]
     .filter(Boolean)
     .join('\n');
 }

@@ -213,17 +213,24 @@ test('with a message goes what its turn was called by, and what an agent had lea
   const news = vi.spyOn(engine.checkpointManager, 'undoNews');
   const again = vi.spyOn(engine.checkpointManager, 'tellUndoneAgain');
   const forgetNames = vi.spyOn(engine.checkpointManager, 'forgetNames');
-  for (const userMessageId of ['first', 'second']) {
+  const files = ['ledger.txt'];
+  for (const [userMessageId, next] of [
+    ['first', { undone: files, redone: [] }],
+    ['second', { undone: [], redone: files }],
+    ['third', undefined],
+  ] as const) {
     await engine.sendPrompt(...ids, settings, 'Go on.', { userMessageId });
     await expect.poll(async () => (await engine.threadManager.getThread(...ids))?.status).toBe('completed');
-    news.mockResolvedValueOnce({ undone: ['ledger.txt'], redone: [], heard: async () => {} });
+    if (next) news.mockResolvedValueOnce({ undone: [...next.undone], redone: [...next.redone], heard: async () => {} });
   }
   await engine.units['threads-delete'].deleteMessages(...ids, 'first', 'single');
   expect(again).not.toHaveBeenCalled();
   // The other message says the same.
   expect(forgetNames).not.toHaveBeenCalled();
-  await engine.units['threads-delete'].deleteMessages(...ids, 'second', 'single');
-  expect(again).toHaveBeenCalledWith(...ids);
+  for (const [index, id] of ['second', 'third'].entries()) {
+    await engine.units['threads-delete'].deleteMessages(...ids, id, 'single');
+    expect(again.mock.calls).toHaveLength(index + 1);
+  }
   expect(forgetNames).toHaveBeenCalledWith('thread', ['Go on.']);
 });
 
