@@ -28,6 +28,8 @@ test('a match is shown and reached also far along its line, in the order of the 
       expect((await find(query)).locations?.map(({ path }) => path)).toEqual(['prix.ts']);
     writeFileSync(join(folder, 'menu.txt'), `Crème brûlée\n${'Crème brûlée'.normalize('NFD')}`);
     expect((await find('CRÈME')).locations?.map(({ line }) => line)).toEqual([1, 2]);
+    writeFileSync(join(folder, 'school.txt'), 'école');
+    expect((await find('école'.normalize('NFD'))).locations?.map(({ path }) => path)).toEqual(['school.txt']);
     // A file that is full of it says that there is more.
     for (const [lines, truncated] of [
       [20, false],

@@ -27,7 +27,6 @@ export async function grep(
   signal?: AbortSignal,
 ): Promise<IdeAnswer> {
   if (query.trim() === '') return { locations: [] };
-  const pattern = patternOf(query);
   const args = [
     '--json',
     ...(caseSensitive ? [] : ['--ignore-case']),
@@ -36,7 +35,7 @@ export async function grep(
     '--max-filesize=2M',
     '--glob=!.tdl/**',
     // An accent may be stored by itself, which nobody sees.
-    ...['NFC', 'NFD'].map((form) => `--regexp=${pattern.normalize(form)}`),
+    ...['NFC', 'NFD'].map((form) => `--regexp=${patternOf(query.normalize(form))}`),
     '--',
     '.',
   ];
