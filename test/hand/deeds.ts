@@ -166,9 +166,9 @@ async function pressTwice(
   await hand.press(thing);
   await hand.page.waitForTimeout(gap);
   const between = gap < DOUBLE_MS ? await hand.look() : undefined;
+  await hand.press(thing, 'left', between ? 2 : 1);
   // On a busy machine it may have been long enough to read what came meanwhile.
   const isBlind = performance.now() - pressedAt < READ_MS;
-  await hand.press(thing, 'left', between ? 2 : 1);
   await hand.page.waitForTimeout(SETTLED_MS);
   const after = await hand.look();
   const fresh = [...hand.made().keys()].filter((each) => !before.has(each));
