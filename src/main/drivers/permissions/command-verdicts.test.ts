@@ -837,6 +837,8 @@ describe('at Auto Review, the user is not asked for', () => {
     'docker run --rm app npm test',
     'docker run --rm -v "$PWD:/app" node npm test',
     'docker rm -f web',
+    'zip -r shop.zip src -x ".git/*" "*.env*" -x "node_modules/*"',
+    'rsync -a --exclude .env --exclude .git src/ ../copy/',
     'docker stop $(docker ps -q --filter name=shop)',
     'docker stop $(docker compose ps -q)',
     'git config http.sslVerify true',
@@ -1366,6 +1368,7 @@ it('asks before a link in the project opens all that the user has, and before a 
     'grep -rn price guide/',
     'grep -Rn price .',
     'rg -L price',
+    'zip -qr ../solution.zip . -x "node_modules/*"',
     'head -50 manual/*.md',
     'find manual -name "*.md" | xargs head -50',
     'mysql shop < copy.sql',
@@ -1375,6 +1378,7 @@ it('asks before a link in the project opens all that the user has, and before a 
   expect(
     [
       'grep -rn price .',
+      'zip -ry ../solution.zip .',
       'ls guide/',
       'wc -l manual/*',
       'find manual -type f | xargs cat',

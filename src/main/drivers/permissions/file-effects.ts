@@ -107,7 +107,9 @@ export function fileEffects(
 ): FileEffects {
   const words = /^(?:\S+ mogrify|git mv)(?: |$)/.test(written.join(' ')) ? written.slice(1) : fetchedCopy(written);
   const program = basename(words[0] ?? '');
-  const operands = segmentOperands(words);
+  const taken = words.filter((_, at) => words[at - 1] !== '--exclude');
+  // What goes into an archive stays as it is.
+  const operands = segmentOperands(taken).slice(0, program === 'zip' ? 1 : undefined);
   const redirected = writtenFiles(tokens);
   const replaced = writtenFiles(tokens, { appends: false });
   const isEdit = EDITS.test(program) && words.some((word) => IN_PLACE.test(word));

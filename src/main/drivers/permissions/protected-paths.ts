@@ -61,6 +61,8 @@ const TAKEN_IN =
 /** It is only made where there is none. */
 const MADE_ONCE =
   /(?<=(?:\btest\s{1,9}-[ef]|\[\s{1,9}-[ef])\s{1,9}([^\s;&|$`()"']{1,200})(?:\s{1,9}\])?(?:\s{0,9}&&\s{0,9}echo\s[^;&|\n$`<>]{0,100})?\s{0,9}\|\|\s{0,9}cp\s{1,9}[^\s;&|$`()"']{1,200}\s{1,9})\1(?=[\s;]|$)/g;
+/** An archive is made without them. */
+const LEFT_OUT = /(?<=\bzip\s[^;&|\n]{0,400}\s)(?:-x|--exclude)\s[^;&|\n$`<>]*?(?=\s-|[;&|\n]|$)/g;
 /** A connection is made with its key. */
 const CONNECTED_WITH = /(?<=\b(?:ssh|scp|sftp)\s(?:[^;&|\n"']{0,400}\s)?)-i\s*[^\s;&|$`()"']+/g;
 /** Programs read all settings of a project so. */
@@ -108,6 +110,7 @@ export function protectedFilesOf(
     .replace(LOOKS, '')
     .replace(STARTED_WITH, '')
     .replace(TAKEN_IN, '$1')
+    .replace(LEFT_OUT, '')
     .replace(CONNECTED_WITH, '')
     .replace(FOUND, '')
     .replace(TAKEN_SETTINGS, (_, python?: string, node?: string) => {

@@ -141,16 +141,22 @@ function listedFolders(words: readonly string[]): readonly string[] {
   return listed.length > 0 ? listed : ['.'];
 }
 
-/** Folders that are searched or shown with all that the links in them lead to. */
+/** Folders that are searched, shown or packed with all that the links in them lead to. */
 function followedFolders(words: readonly string[], next: ShellSegment | undefined): readonly string[] {
   // Whatever shows a file follows the links that are found, too.
   const isListed = words[0] === 'find' ? !/ -type f\b/.test(words.join(' ')) : words[0] === 'ls';
   if (isListed && givesFilesToShow(words, next)) return listedFolders(words);
+  // An archive for somebody else would hold what they lead to.
+  if (words[0] === 'zip') return isZippedWithTargets(words) ? segmentOperands(words).slice(1) : [];
   const follows = /^[ef]?grep$/.test(words[0] ?? '') ? /^(?:-\w*R|--dereference-recursive$)/ : /^(?:-\w*L|--follow$)/;
   if (!SEARCHES.test(words[0] ?? '') || !words.some((word) => follows.test(word))) return [];
   const places = segmentOperands(words).slice(1);
   return places.length > 0 ? places : ['.'];
 }
+
+const isZippedWithTargets = (words: readonly string[]): boolean =>
+  words.some((word) => /^-\w*r|^--recurse-paths$/.test(word)) &&
+  !words.some((word) => /^-\w*y|^--symlinks$/.test(word));
 
 /** As in `find . -type f -exec cat {} +` and `ls -A | xargs -n1 cat`. */
 function givesFilesToShow(words: readonly string[], next: ShellSegment | undefined): boolean {
