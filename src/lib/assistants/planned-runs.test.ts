@@ -35,6 +35,11 @@ test('each task has its next run by its own clock or its assistant’s, the earl
   expect(plan({ scheduled: false }, [{ ...task, scheduled: true }])).toHaveLength(1);
 });
 
+test('a run that is due and has not begun is the next one', () => {
+  const next = (lastRunAt?: number) => plannedRuns(kim, [{ ...task, lastRunAt }], [], at(5, 8, 1))[0]?.at;
+  expect([next(), next(at(5, 8, 1))]).toEqual([at(5, 8), at(5, 16)]);
+});
+
 test('nothing is planned for what runs only by hand, or for an assistant that rests or knows nothing', () => {
   expect(plan({}, [{ ...task, scheduled: false }])).toEqual([]);
   for (const assistant of [{ paused: true }, { knowledge: ' \n' }, { schedule: null }, { scheduled: false }])

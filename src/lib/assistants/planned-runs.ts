@@ -1,7 +1,7 @@
 import type { Assistant, AssistantSchedule, SkippedAssistantRun } from '../types/assistant.ts';
 import type { Thread } from '../types/thread.ts';
 import { assistantIsScheduled, assistantKnowledgeComplete } from './assistant.ts';
-import { nextRunAtExcluding, scheduleIsActive } from './schedule.ts';
+import { MISS_GRACE_MS, nextRunAtExcluding, scheduleIsActive } from './schedule.ts';
 
 type Task = Pick<Thread, 'id' | 'scheduled' | 'scheduleOverride' | 'createdAt' | 'lastRunAt'>;
 
@@ -28,7 +28,13 @@ export function plannedRuns(
   return tasks
     .flatMap((task) => {
       const left = new Set(skipped.filter(({ taskId }) => taskId === task.id).map(({ dueAt }) => dueAt));
-      const since = Math.max(now, task.createdAt, assistant.scheduleUpdatedAt ?? 0, task.lastRunAt ?? 0);
+      // What is due now begins within half a minute.
+      const since = Math.max(
+        now - MISS_GRACE_MS,
+        task.createdAt,
+        assistant.scheduleUpdatedAt ?? 0,
+        task.lastRunAt ?? 0,
+      );
       const at = nextRunAtExcluding(scheduleOfTask(task, assistant), since, left);
       return at === undefined ? [] : { taskId: task.id, at };
     })

@@ -4,6 +4,8 @@ import { isRecord } from '../validation.ts';
 import { textsIn } from '../wire-readers.ts';
 
 const HOUR_MS = 3_600_000;
+/** A slot found later than this is missed: the machine slept, or the app was closed. A restart takes less. */
+export const MISS_GRACE_MS = 120_000;
 /** Further than any weekday is away, so that days that never come end the search. */
 const LOOKAHEAD_DAYS = 14;
 const WEEKDAY_SHORT = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];

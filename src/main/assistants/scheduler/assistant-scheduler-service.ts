@@ -2,7 +2,13 @@ import { errorText } from '../../../lib/error-text.ts';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { assistantKnowledgeComplete, taskIsRegular } from '../../../lib/assistants/assistant.ts';
-import { nextRunAt, nextRunAtExcluding, previousDueAt, scheduleIsActive } from '../../../lib/assistants/schedule.ts';
+import {
+  MISS_GRACE_MS,
+  nextRunAt,
+  nextRunAtExcluding,
+  previousDueAt,
+  scheduleIsActive,
+} from '../../../lib/assistants/schedule.ts';
 import type {
   Assistant,
   AssistantSchedule,
@@ -22,8 +28,6 @@ import type { MissedRunStore } from './missed-run-store.ts';
 
 const TICK_MS = 30_000;
 const DAY_MS = 86_400_000;
-/** A slot found later than this is missed: the machine slept, or the app was closed. A restart takes less. */
-const MISS_GRACE_MS = 120_000;
 /** The rest waits for the next pass, so that a long absence never ends in a burst. */
 const MAX_CATCH_UP_PER_PASS = 5;
 const NO_KNOWLEDGE = 'This assistant has no knowledge yet. Describe it to the agent first.';
