@@ -50,17 +50,23 @@ const askWhich: ModelStep = {
   },
 };
 
-test('a question takes its answer from the composer, and a stopped command says who stopped it', async () => {
+test('a question takes its answer from the composer, but not words begun before it, and a stopped command says who stopped it', async () => {
   using home = new TestHome();
   await using app = await startWithProject(home);
   const { page } = app;
   const conversation = conversationIn(page);
-  model.script(askWhich, { run: 'echo begun; touch begun; sleep 60' });
+  const begin = { run: 'echo begun; touch begun; sleep 60' };
+  // Words that come as the agent goes on have it ask once more.
+  model.script({ ...askWhich, delayMs: 1_500 }, begin, begin);
   await say(page, 'Archive the reports');
+  await page.getByRole('textbox', { name: 'Message', exact: true }).fill('Leave out this year');
   await questionIn(page).and(page.locator(':not([data-unread])')).waitFor();
+  await page.keyboard.press('Enter');
+  await conversation.getByText('The agent reads this once you have answered its card.').waitFor();
   await say(page, 'Weekly');
   await expect.poll(() => existsSync(`${home.folder}/ledger-api/begun`)).toBe(true);
   expect(model.lastRequest.text).toContain(String.raw`=\"Weekly\"`);
+  expect(model.lastRequest.text).toContain('Leave out this year');
   await page.getByRole('main').getByRole('button', { name: /^Stop/ }).first().click();
   await conversation.getByText('Stopped by you').click();
   await conversation.getByText('You stopped it.').waitFor();

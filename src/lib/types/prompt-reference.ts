@@ -30,6 +30,8 @@ export interface AssignmentTaskReference {
 export interface MessageDetails {
   /** What the sender calls the message already. */
   userMessageId?: string;
+  /** Since when somebody was writing it. A question that came later is not what it answers. */
+  begunAt?: number;
   /** A step of the planning that it begins. */
   specAction?: 'implement';
   /** Words for the agent alone. */

@@ -35,11 +35,12 @@ test('of options that differ in signs or accents alone, the one that was written
   expect(optionsMeant('الاول', options, false)).toEqual(['الأول']);
 });
 
-test('words for a question that closes at that moment are back in the composer, and those sent as it came are a message', async () => {
+test('words for a question that closes at that moment are back in the composer, and those begun before it came are a message', async () => {
   const draft = new Store<Draft>({ ...EMPTY_DRAFT, text: 'Weekly' });
   const asked = (createdAt: number) => new Map([['t', [{ kind: 'question', id: 'q', request: { createdAt } }]]]);
   const cards = new Store(asked(Date.now()));
-  const drafts = { of: () => draft, change: (_thread: Thread, next: Draft) => draft.set(next) };
+  let begunAt = Date.now();
+  const drafts = { of: () => draft, begunAt: () => begunAt, change: (_thread: Thread, next: Draft) => draft.set(next) };
   const workspace = { drafts, waiting: { cards } } as unknown as Workspace;
   const thread = { id: 't' } as Thread;
   wordTakers(workspace).set('q', async () => {
@@ -47,7 +48,8 @@ test('words for a question that closes at that moment are back in the composer, 
     return false;
   });
   expect([answerByComposer(workspace, thread), draft.get().text]).toEqual([false, 'Weekly']);
-  cards.set(asked(Date.now() - 1_000));
+  cards.set(asked(begunAt + 1_000));
+  begunAt += 2_000;
   expect(answerByComposer(workspace, thread)).toBe(true);
   expect(draft.get().text).toBe('');
   draft.set({ ...draft.get(), text: 'And then' });

@@ -12,7 +12,7 @@ import type { Workspace } from '../state/workspace.ts';
  */
 export const wordTakers = perWorkspace(() => new Map<string, (words: string) => false | Promise<boolean>>());
 
-/** What is written below a question answers it. False when it is a message like any other, as before the question was read. */
+/** What is written below a question answers it. False when it is a message like any other, as one that was begun before the question was read. */
 export function answerByComposer(workspace: Workspace, thread: Thread): boolean {
   const { drafts, waiting } = workspace;
   const { text, files, comments, answers, replaces, before = EMPTY_DRAFT } = drafts.of(thread).get();
@@ -20,7 +20,7 @@ export function answerByComposer(workspace: Workspace, thread: Thread): boolean 
   const takers = wordTakers(workspace);
   const cards = () => waiting.cards.get().get(thread.id) ?? [];
   for (const { id, kind, request } of cards()) {
-    const taken = kind === 'question' && mayAnswer(request, Date.now()) && takers.get(id)?.(text.trim());
+    const taken = kind === 'question' && mayAnswer(request, drafts.begunAt(thread)) && takers.get(id)?.(text.trim());
     if (!taken) continue;
     drafts.change(thread, before);
     void taken.then((hasArrived) => {

@@ -52,6 +52,8 @@ export interface Draft {
   before?: Draft;
   /** The answer that this one is about. */
   answers?: Answered;
+  /** Of a message on its way: since when somebody was writing it. */
+  begunAt?: number;
 }
 
 export const EMPTY_DRAFT: Draft = { text: '', files: [] };
@@ -100,6 +102,7 @@ interface Entry {
   drafting: boolean;
   timer?: ReturnType<typeof setTimeout>;
   announcedAt?: number;
+  begunAt?: number;
 }
 
 export class Drafts {
@@ -205,6 +208,11 @@ export class Drafts {
   holds({ id }: Thread): boolean {
     const entry = this.#entries.get(id);
     return entry !== undefined && (!isEmpty(entry.draft.get()) || entry.sent.length > 0);
+  }
+
+  /** Since when somebody writes what stands in the thread's composer, or has just left it. */
+  begunAt({ id }: Thread): number {
+    return this.#entries.get(id)?.begunAt ?? Date.now();
   }
 
   #enter(projectId: string, threadId: string, json: string | null, settled: readonly string[] = []): Entry {
@@ -325,6 +333,8 @@ export class Drafts {
     const entry = this.#entries.get(thread.id);
     if (!entry) return;
     this.#writtenAt = Date.now();
+    // Whoever writes over the old words begins anew.
+    if (!before.text || !draft.text.startsWith(before.text.slice(0, 2))) entry.begunAt = this.#writtenAt;
     this.#keep(thread.id, entry);
     // Typing goes on. A comment or a file is added once.
     if (!isTyped || isEmpty(draft) === entry.drafting) void this.#save(thread.id, entry);

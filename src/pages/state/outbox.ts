@@ -171,13 +171,14 @@ export class Outbox {
   ): Promise<boolean> {
     const { api, drafts, notices, threads } = this.#workspace;
     const sentAt = Date.now();
+    const begunAt = drafts.begunAt(thread);
     const next = drafts.of(thread).get();
     const follows = earlier ? this.#canFollow(thread, earlier) : Promise.resolve(true);
     try {
       const isMarked = draft.files.some(({ marks }) => marks?.length);
       const files = isMarked ? await withMarksBurned(api, thread, draft.files) : draft.files;
       await this.#conversationOf(thread.id).send(
-        { ...draft, files, text: draft.text.trim() },
+        { ...draft, files, text: draft.text.trim(), begunAt },
         async () => {
           if (!(await follows)) throw new Error('The message before this one was not sent.');
           return this.#workspace.requireModel(threads.get(thread.id) ?? thread);

@@ -58,8 +58,9 @@ export function outgoingMessage(draft: Draft, id: string): OutgoingMessage {
     filename: name,
   }));
   const text = draft.text || wordsOfComments(draft.comments);
-  const { answers, replaces } = draft;
-  return { text, files, details: { userMessageId: id, ...referencesOf(draft) }, answers, replaces };
+  const { answers, replaces, begunAt } = draft;
+  const details = { userMessageId: id, ...(begunAt && { begunAt }), ...referencesOf(draft) };
+  return { text, files, details, answers, replaces };
 }
 
 /** As it stands in the thread until that has it. */

@@ -10,6 +10,7 @@ import { startCountdown, stopCountdown } from './card-timer.ts';
 import { isSecretCard } from './chat-engine-questions-ask.ts';
 import { leaveWithoutCards } from './moved-cards.ts';
 import { EngineUnit } from '../engine-unit.ts';
+import { deliverHeldSteer } from '../events/driver-event-parts.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { turnTranscriptMessages } from '../turns/turn-rereads.ts';
@@ -148,6 +149,7 @@ export class ChatEngineQuestions extends EngineUnit {
       resolution: settled.resolution,
       ...(settled.answers && { answers: settled.answers }),
     });
+    deliverHeldSteer(this.host, sessionId);
     return true;
   }
 

@@ -154,11 +154,11 @@ function claimChildWrites(host: ChatEngine, parentSessionId: string, part: ToolP
     inBackground(host, 'Scan for changed files failed', () => scanLivePathsAfterTool(host, record));
 }
 
-/** The agent is between two steps, so the user's words fit in now. */
-function deliverHeldSteer(host: ChatEngine, sessionId: string): void {
+/** Once the agent is between two steps, the user's words fit in. */
+export function deliverHeldSteer(host: ChatEngine, sessionId: string): void {
   const steers = host.units['turns-steer'];
   const root = steers.rootSessionIdForSteer(sessionId);
-  if (!hasOpenTool(host, root))
+  if (!steers.isInStep(root))
     inBackground(host, 'Steer delivery failed', () => steers.flushHeldSteers(root, 'mid-turn'));
 }
 

@@ -10,6 +10,7 @@ import {
   given,
   isRecord,
   requireString,
+  requireTimestamp,
   validateBoundedString,
   validateEntityId,
 } from '../../../../lib/validation.ts';
@@ -32,6 +33,7 @@ export async function validateMessageDetails(
   const scopeBucketId = host.threadManager.findThread(threadId)?.scopeBucketId;
   return {
     userMessageId: validateUserMessageId(details['userMessageId']),
+    begunAt: given(details['begunAt'], (time) => requireTimestamp(time, 'Time of the first word')),
     specAction: given(details['specAction'], (action) => assertEnum(action, ['implement'], 'Planning action')),
     promptContext: given(details['promptContext'], validatePrompt),
     promptReferences: validatePromptReferences(details['promptReferences'] ?? undefined),

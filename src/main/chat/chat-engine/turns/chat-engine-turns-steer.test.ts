@@ -182,20 +182,28 @@ test.for([
   turn.idle();
 });
 
-test('words that were on their way as a question came leave it open, and reach the agent with its answer', async () => {
-  await using thread = await working();
-  const { driver, engine, turn } = thread;
-  const end = turn.tool('tdl_ask_user');
-  const { sessionId } = turn;
-  driver.emit({ type: 'question.asked', sessionId, requestId: 'q', questions: [{ prompt: 'Which archive?' }] });
-  await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(1));
-  await thread.steer('Use clang.', 'm1');
-  expect([engine.pendingQuestions.size, driver.steers, thread.unread()]).toEqual([1, [], ['m1 step']]);
-  driver.replyToQuestion = async () => end('Weekly');
-  await engine.units['questions-ask'].answerQuestion(TEST_PROJECT, 't', 'q', [['Weekly']]);
-  await vi.waitFor(() => expect(driver.steers.map(({ text }) => text)).toEqual(['Use clang.']));
-  turn.idle();
-});
+test.for([
+  ['on their way', 'with a tool', 0],
+  ['being written', 'by itself', 60_000],
+] as const)(
+  'words that were %s as an agent asked %s leave it open, and reach it with the answer',
+  async ([, how, ago]) => {
+    await using thread = await working();
+    const { driver, engine, turn } = thread;
+    const end = how === 'by itself' ? () => {} : turn.tool('tdl_ask_user');
+    const { sessionId } = turn;
+    driver.emit({ type: 'question.asked', sessionId, requestId: 'q', questions: [{ prompt: 'Which archive?' }] });
+    await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(1));
+    if (ago) read(engine);
+    const details = { userMessageId: 'm1', ...(ago && { begunAt: Date.now() - ago }) };
+    await engine.steerPrompt(TEST_PROJECT, 't', 'Use clang.', details);
+    expect([engine.pendingQuestions.size, driver.steers, thread.unread()]).toEqual([1, [], ['m1 step']]);
+    driver.replyToQuestion = async () => end('Weekly');
+    await engine.units['questions-ask'].answerQuestion(TEST_PROJECT, 't', 'q', [['Weekly']]);
+    await vi.waitFor(() => expect(driver.steers.map(({ text }) => text)).toEqual(['Use clang.']));
+    turn.idle();
+  },
+);
 
 test('words of the app wait for the end of a step, and leave its question to the user', async () => {
   await using thread = await working();

@@ -22,6 +22,7 @@ import { SteerDeliveryFailedError } from '../../../../lib/driver-errors.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { messageId } from '../../../../lib/ids.ts';
 import type { SteerEvent } from '../../../../lib/types/agent-event.ts';
+import type { PendingQuestion } from '../../../../lib/types/pending-question.ts';
 import { mayAnswer } from '../../../../lib/conversation/decided.ts';
 import { saidAt } from '../../../../lib/conversation/said-at.ts';
 import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
@@ -126,13 +127,11 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     try {
       const { unread: _unread, ...message } = await this.#store(thread, text, turn, 'step');
       const root = this.rootSessionIdForSteer(record.sessionId);
-      const saidWhen = writtenAt(userMessageId);
-      const questions = units['questions-ask']
-        .openQuestions(root)
-        .filter(({ transferred, request }) => !transferred && mayAnswer(request, saidWhen));
+      const { begunAt = writtenAt(userMessageId) } = options;
+      const questions = this.#openQuestions(root).filter(({ request }) => mayAnswer(request, begunAt));
       // One with a queue reads nothing before the end of what it writes, and a stop empties that. It may have ended meanwhile.
       const isQueueing = driver.queueWords && !isCall(message) && runningTurn(host, record.sessionId) !== undefined;
-      const isBusy = (isQueueing || hasOpenTool(host, root)) && questions.length === 0;
+      const isBusy = (isQueueing || this.isInStep(root)) && questions.length === 0;
       try {
         refuseIfStopped(host, { threadId, since });
         const isBehind = this.isHolding(threadId);
@@ -200,10 +199,18 @@ export class ChatEngineTurnsSteer extends EngineUnit {
    */
   endOfStep(sessionId: string): Promise<void> | undefined {
     const root = this.rootSessionIdForSteer(sessionId);
-    const isAsking = this.host.units['questions-ask'].openQuestions(root).some(({ transferred }) => !transferred);
-    if (!isAsking && !hasOpenTool(this.host, root)) return undefined;
+    if (!this.isInStep(root)) return undefined;
     const { stepEndWaiters: waiters } = this.host.state;
     return new Promise((resolve) => waiters.set(root, [...(waiters.get(root) ?? []), resolve]));
+  }
+
+  /** An agent that gets words while it asks by itself takes its question back, so that counts as a step, too. */
+  isInStep(rootSessionId: string): boolean {
+    return this.#openQuestions(rootSessionId).length > 0 || hasOpenTool(this.host, rootSessionId);
+  }
+
+  #openQuestions(rootSessionId: string): PendingQuestion[] {
+    return this.host.units['questions-ask'].openQuestions(rootSessionId).filter(({ transferred }) => !transferred);
   }
 
   /** Whoever waits for it looks again whether the next step has begun. */
