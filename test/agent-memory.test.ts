@@ -184,11 +184,15 @@ describe.each(AGENTS)(
         const answer = say({ steps: [{ run: `touch ${started}; sleep 4` }] });
         await waitFor(() => existsSync(started) || undefined);
         count += 1;
-        if (isLate) late.add(`(ask${count})`);
-        await call('agent:steerPrompt', ...ids(), `(ask${count})`, []);
+        const words = `(ask${count})`;
+        if (isLate) late.add(words);
+        // The answer waits for them. One that ends as they are on their way may be told once more as cut off.
+        if (breaksOff) model.decide = ({ text }) => (text.includes(words) ? undefined : { hang: true });
+        await call('agent:steerPrompt', ...ids(), words, []);
         await answer;
         // Words that came too late begin a turn of their own.
         await atRest();
+        model.decide = undefined;
         return say();
       },
       async object() {

@@ -1,6 +1,5 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { ClaudeCodeDriver } from '../src/main/drivers/claude-code/claude-code-driver.ts';
@@ -117,9 +116,9 @@ test('a server that it leaves running outlives words that come just behind its a
   await claude.send(session, 'Start the server');
   const { permission } = await claude.next('permission.asked');
   await claude.driver.replyPermission(home.project, permission.id, 'once');
-  await expect.poll(() => claude.answer(session), { interval: 20, timeout: 20_000 }).toContain('It is up.');
   // Its result is there, and its process not gone yet.
-  await sleep(300);
+  await claude.next('message.completed');
+  expect(await claude.answer(session)).toContain('It is up.');
   const words = { sessionId: session, text: 'Thank you', attachments: [], settings: {} };
   await expect(claude.driver.steerPrompt(home.project, words)).rejects.toThrow('No active Claude Code turn');
   expect(existsSync(folder)).toBe(true);

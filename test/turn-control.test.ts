@@ -54,8 +54,6 @@ test('words that come while a tool runs wait for it, and reach the same turn', a
   const go = join(home.folder, 'go');
   model.script(
     { text: 'I add up the invoices.', run: `until [ -e ${go} ]; do sleep 0.1; done` },
-    // A real model takes its time, in which the words join the turn.
-    { delayMs: 2_000, text: 'In francs it is 12.' },
     { text: 'In francs it is 12.' },
   );
   await say(page, 'Add up the invoices');
@@ -71,10 +69,11 @@ test('words that come while a tool runs wait for it, and reach the same turn', a
   await conversation.getByText('In francs, please').waitFor();
   await app.screenshot('words-wait-for-a-tool');
   expect(model.lastRequest.text).not.toContain('In francs, please');
-  // On a busy computer the words take a while to get there. Behind the turn's end they would begin another.
-  await page.waitForTimeout(3_000);
+  // Behind the turn's end they would begin another one.
+  model.decide = ({ text }) => (text.includes('In francs, please') ? undefined : { hang: true });
   writeFileSync(go, '');
-  await conversation.getByText('In francs it is 12.').first().waitFor();
+  await conversation.getByText('In francs it is 12.').waitFor();
+  model.decide = undefined;
   await isDone();
   expect(model.lastRequest.text).toContain('In francs, please');
   expect(model.lastRequest.body).toMatchObject({ model: atWork });
