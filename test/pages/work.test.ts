@@ -134,7 +134,10 @@ describe('files', () => {
     await page.getByText('Of somebody else').click();
     await page.keyboard.type('And ');
     await soon(() => text.innerText()).toContain('And Mine');
-    await page.getByRole('button', { name: 'Keep mine' }).press('Enter');
+    const keep = page.getByRole('button', { name: 'Keep mine' });
+    await keep.focus();
+    expect(await keep.getAttribute('aria-description')).toBe('And Mine');
+    await keep.press('Enter');
     await soon(() => page.getByText('Of somebody else').count()).toBe(0);
     expect(await page.evaluate(() => standIn.world.texts['README.md'])).toBe('Of somebody else');
     await soon(() => page.getByText('An agent or another program changed this file').count()).toBe(0);

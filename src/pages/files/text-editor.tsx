@@ -1,7 +1,7 @@
 import { isolateHistory } from '@codemirror/commands';
 import { LanguageDescription } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
-import { getChunks, unifiedMergeView, updateOriginalDoc } from '@codemirror/merge';
+import { getChunks, getOriginalDoc, unifiedMergeView, updateOriginalDoc } from '@codemirror/merge';
 import { Compartment, EditorState, Text, Transaction } from '@codemirror/state';
 import { basicSetup, EditorView } from 'codemirror';
 import { useEffect, useEffectEvent, useRef } from 'react';
@@ -168,6 +168,18 @@ function chunkButton(choice: 'accept' | 'reject', act: (event: MouseEvent) => vo
   button.type = 'button';
   button.textContent = choice === 'accept' ? 'Keep mine' : 'Take theirs';
   button.addEventListener('mousedown', act);
+  // Whoever comes by keys and sees nothing hears which words they keep or take.
+  button.addEventListener('focus', () => {
+    const editor = button.closest<HTMLElement>('.cm-editor');
+    const view = editor && EditorView.findFromDOM(editor);
+    const at = view?.posAtDOM(button) ?? 0;
+    const chunk = view && getChunks(view.state)?.chunks.find(({ toB }) => at <= toB);
+    if (!chunk) return;
+    const { fromA, endA, fromB, endB } = chunk;
+    button.ariaDescription =
+      (choice === 'accept' ? view.state.sliceDoc(fromB, endB) : getOriginalDoc(view.state).sliceString(fromA, endA)) ||
+      'Nothing';
+  });
   // Keys make clicks without a count.
   button.addEventListener('click', (event) => event.detail === 0 && act(event));
   return button;
