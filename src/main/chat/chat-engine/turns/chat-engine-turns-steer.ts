@@ -124,6 +124,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     // The words may still become a turn of their own.
     if (evidence) turn.described = turn.attachments;
     this.#sending.add(userMessageId);
+    let isHeld = false;
     try {
       const { unread: _unread, ...message } = await this.#store(thread, text, turn, 'step');
       const root = this.rootSessionIdForSteer(record.sessionId);
@@ -135,9 +136,12 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       try {
         refuseIfStopped(host, { threadId, since });
         const isBehind = this.isHolding(threadId);
-        if (isBehind || isBusy) this.#trackHeldSteer(root, thread, message);
+        if (isBehind || isBusy) {
+          this.#trackHeldSteer(root, thread, message);
+          isHeld = true;
+        }
         if (isBusy && !isBehind && !isCall(message)) void this.#queue({ record, driver, settings, message });
-        else if (!isBehind && !isBusy) await this.#deliver({ record, driver, settings, message, sendAsTurn });
+        else if (!isHeld) await this.#deliver({ record, driver, settings, message, sendAsTurn });
       } catch (error) {
         this.#leaveUnread(thread, message);
         throw error;
@@ -145,7 +149,8 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       for (const question of questions) await units['questions-ask'].giveWay(question);
       return message;
     } finally {
-      this.#sending.delete(userMessageId);
+      // What is held may be on its way by now, as a question has given way to it.
+      if (!isHeld) this.#sending.delete(userMessageId);
     }
   }
 
