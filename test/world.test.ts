@@ -1045,6 +1045,13 @@ const DAYS: Record<string, readonly Step[]> = {
     ['leaves an agent alone whose provider fails all night', 0.75, 0],
     ['sends a message', 0.02, 0],
   ],
+  'words that wait for the end of a question, and a message to which it gives way': [
+    ['shares work out', 0.24, 256],
+    ['looks at another branch', 0.31, 4],
+    ['has an agent spawn a pawn', 0.8, 143],
+    ['comes to rest', 0.88, 1_149],
+    ['sends a message', 0.69, 318],
+  ],
 };
 
 test.concurrent.each(Object.entries(DAYS))('every truth holds on a day of %s', async (_name, day) => {
