@@ -3,13 +3,13 @@ import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import { withLostResults } from './transcript-entries.ts';
 
 test('a call that ended without the app has its result, and one that was stopped stays so', () => {
-  const call = (callID: string, output?: string) => ({
+  const call = (callID: string, output?: string, status: 'aborted' | 'running' = 'aborted') => ({
     id: callID,
     messageID: 'm',
     type: 'tool' as const,
     callID,
     tool: 'bash',
-    state: { status: 'aborted' as const, input: {}, time: { start: 1, end: 2 }, ...(output && { output }) },
+    state: { status, input: {}, time: { start: 1, end: 2 }, ...(output && { output }) },
   });
   const message = (id: string, ...parts: AgentMessage['parts']): AgentMessage => ({
     id,
@@ -23,14 +23,23 @@ test('a call that ended without the app has its result, and one that was stopped
     message: { role: 'toolResult', toolCallId, isError, timestamp: 9, content: [{ type: 'text', text }] },
   });
   const told = withLostResults(
-    [message('a', call('built'), call('stopped')), message('b', call('known', 'Command aborted'))],
-    [result('built', 'done'), result('stopped', 'Command aborted', true), result('known', 'again')],
+    [
+      message('a', call('built'), call('tested', 'half', 'running'), call('stopped')),
+      message('b', call('known', 'Command aborted')),
+    ],
+    [
+      result('built', 'done'),
+      result('tested', 'all green'),
+      result('stopped', 'Command aborted', true),
+      result('known', 'again'),
+    ],
   );
   expect(told).toMatchObject([
     {
       id: 'a',
       parts: [
         { state: { status: 'completed', output: 'done', time: { start: 1, end: 9 } } },
+        { state: { status: 'completed', output: 'all green' } },
         { state: { status: 'aborted' } },
       ],
     },

@@ -5,6 +5,7 @@ import type { AgentMessage, AgentPart } from '../../../../lib/types/agent-messag
 import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
 import { numberOf, recordOf, textOf } from '../../../../lib/wire-readers.ts';
 import { buildAssistantMessage, buildCompactionMessage, plainTextOf, withToolResult } from '../pi-messages.ts';
+import { isTerminal } from '../pi-subagent-cards.ts';
 
 /** So many lines are read at a time, so that a long transcript never holds up the app. */
 const LINES_AT_ONCE = 200;
@@ -75,7 +76,7 @@ export function entriesToMessages(
   return messages;
 }
 
-/** The messages with calls that were taken for cut off, and ran to their end without the app. */
+/** The messages with calls that were under way as the app ended, or were taken for cut off, and ran to their end without it. */
 export function withLostResults(
   messages: readonly AgentMessage[],
   entries: readonly TranscriptEntry[],
@@ -87,8 +88,9 @@ export function withLostResults(
     let hasChanged = false;
     const parts = message.parts.map((part) => {
       const result = part.type === 'tool' ? results.get(part.callID) : undefined;
-      if (part.type !== 'tool' || !result || part.state.status !== 'aborted' || part.state.output !== undefined)
-        return part;
+      if (part.type !== 'tool' || !result) return part;
+      const { status, output } = part.state;
+      if (status === 'aborted' ? output !== undefined : isTerminal(status)) return part;
       hasChanged = true;
       const ended = withToolResult(part, messageOf(result));
       const { time } = part.state;
