@@ -162,13 +162,14 @@ test.each(AGENTS)(
     await work.answered('It is used.');
     expect(readFileSync(said, 'utf8')).toBe(key);
     rmSync(said);
-    expect(filesWith({ configRoot: home.folder }, /hunter/)).toEqual([]);
+    await expect.poll(() => filesWith({ configRoot: home.folder }, /hunter/)).toEqual([]);
 
     await work.ask('Say the key', { run: 'echo "It is <$API_KEY>"' }, { text: 'It is said.' });
     await conversation.getByRole('button', { name: 'Allow once' }).click();
     await work.answered('It is said.');
     expect(work.heard).toContain('hunter');
-    expect(filesWith(home, /hunter/)).toEqual([]);
+    // What the commands of a turn get goes with its end.
+    await expect.poll(() => filesWith(home, /hunter/)).toEqual([]);
     expect(await conversation.innerHTML()).not.toContain('hunter');
   },
   240_000,
