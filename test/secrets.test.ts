@@ -12,6 +12,9 @@ import { answer, dialogOf, fieldOf, filesWith, look, PATIENCE, pick, press, see 
 
 declare const api: PageApi;
 
+/** What the commands of a turn get lies in a file until its end. The process that waits for the next words has one for a while, too. */
+const UNTIL_GONE = { timeout: 100_000 };
+
 const ORIGINAL =
   '# Staging\nDATABASE_URL=postgres://ada:hunter2@db/shop\nexport API_KEY="hunter#3" # until May\nPATH=/opt\n';
 
@@ -162,14 +165,13 @@ test.each(AGENTS)(
     await work.answered('It is used.');
     expect(readFileSync(said, 'utf8')).toBe(key);
     rmSync(said);
-    await expect.poll(() => filesWith({ configRoot: home.folder }, /hunter/)).toEqual([]);
+    await expect.poll(() => filesWith({ configRoot: home.folder }, /hunter/), UNTIL_GONE).toEqual([]);
 
     await work.ask('Say the key', { run: 'echo "It is <$API_KEY>"' }, { text: 'It is said.' });
     await conversation.getByRole('button', { name: 'Allow once' }).click();
     await work.answered('It is said.');
     expect(work.heard).toContain('hunter');
-    // What the commands of a turn get goes with its end.
-    await expect.poll(() => filesWith(home, /hunter/)).toEqual([]);
+    await expect.poll(() => filesWith(home, /hunter/), UNTIL_GONE).toEqual([]);
     expect(await conversation.innerHTML()).not.toContain('hunter');
   },
   240_000,
