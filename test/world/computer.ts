@@ -125,6 +125,8 @@ class App {
 
   close(): void {
     if (!this.hasEnded) journal.noteLeft(this.profile);
+    // On a full disk, a stop ends the agent, and nobody can note it for the next start.
+    if (!this.hasEnded && this.disk.isFull) journal.noteStop(undefined, ({ stop }) => stop === 'done');
     this.hasEnded = true;
     this.#ended.resolve('ended');
     for (const thing of this.#open.splice(0)) thing.close();

@@ -164,8 +164,6 @@ export class World {
     const leave = async (request: CloseRequest): Promise<void> => {
       await workspace.drafts.flush();
       computer.journal.noteClosing(computer.pid, workspace.drafts.unsaved());
-      // On a full disk, the app says that it would lose what it could not save: a stop, say.
-      if (computer.disk.isFull) computer.journal.noteStop(undefined, ({ stop }) => stop === 'done');
       await line.invoke('app:confirmClose', await agreeToLeave(this, request, this.#closing));
     };
     line.on('window:confirmClose', (request) => void leave(request));
