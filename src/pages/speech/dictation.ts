@@ -116,7 +116,7 @@ export class Dictation {
       const { finalTranscript } = await this.#writeDown(id, thread);
       if (!isWanted()) return;
       this.take.set(null);
-      this.#insert(thread, finalTranscript.trim());
+      this.#insert(thread, finalTranscript.trim(), recording.startedAt);
     } catch (error) {
       if (!isWanted()) return;
       this.take.set(null);
@@ -180,7 +180,7 @@ export class Dictation {
     return valueOf(api.invoke('speech:transcribe', attemptId, model.runtime, model.id, language, cleanup));
   }
 
-  #insert(thread: Thread, text: string): void {
+  #insert(thread: Thread, text: string, begunAt: number): void {
     const { drafts, notices, composer } = this.#workspace;
     if (text === '') return notices.add({ kind: 'info', message: 'Nothing was understood.' });
     if (!this.#workspace.threads.get(thread.id))
@@ -193,7 +193,7 @@ export class Dictation {
     const now = drafts.of(thread).get();
     const isOpen = this.#workspace.currentThread()?.id === thread.id;
     const { before, after } = roomFor(now.text, isOpen ? composer.current?.caret() : undefined);
-    drafts.change(thread, { ...now, text: before + text + after });
+    drafts.change(thread, { ...now, text: before + text + after }, begunAt);
     correctionsOf(this.#workspace).note(thread.id, before, text);
     // Whoever writes elsewhere by then, perhaps a password, goes on there.
     const isFree = document.activeElement === document.body || composer.current?.hasKeyboard();

@@ -111,6 +111,23 @@ test('what is added to the words is saved at once, and typing once a second', as
   expect(saved.at(-1)).toEqual(again);
 });
 
+test.for([
+  ['is written on', ['use clang.'], false],
+  ['is changed at its beginning', ['Please use clang'], false],
+  ['is written over', ['W', 'Weekly'], true],
+  ['is deleted first', ['', 'Use them weekly'], true],
+] as const)('a draft that stood there before the page did, and %s, is as old as its words', ([, texts, isNew]) => {
+  const storage = { setItem() {}, removeItem() {}, getItem: () => null };
+  vi.stubGlobal('sessionStorage', storage);
+  vi.stubGlobal('localStorage', storage);
+  vi.stubGlobal('addEventListener', () => {});
+  const openedAt = Date.now();
+  const drafts = new Drafts({ on: () => {}, invoke: async () => {} } as unknown as PageApi, new Notices());
+  const thread = { id: 't', projectId: 'p', draftJson: '{"text":"use clang","files":[]}' } as Thread;
+  for (const text of texts) drafts.change(thread, { text, files: [] });
+  expect(drafts.begunAt(thread) >= openedAt).toBe(isNew);
+});
+
 test('a deleted thread leaves nothing of its draft, and no save that could only fail', async () => {
   vi.useFakeTimers();
   const kept = new Map<string, string>();

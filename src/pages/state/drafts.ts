@@ -102,7 +102,8 @@ interface Entry {
   drafting: boolean;
   timer?: ReturnType<typeof setTimeout>;
   announcedAt?: number;
-  begunAt?: number;
+  /** Of what stood there before this page did, nobody knows it. */
+  begunAt: number;
 }
 
 export class Drafts {
@@ -226,6 +227,7 @@ export class Drafts {
       saving: 0,
       saves: Promise.resolve(),
       drafting: !isEmpty(draft),
+      begunAt: 0,
     };
     this.#entries.set(threadId, entry);
     const left = readSentDrafts(readSent(threadId, sentIn(json))).filter(({ id }) => !settled.includes(id));
@@ -325,7 +327,8 @@ export class Drafts {
     return next.text.length;
   }
 
-  change(thread: Thread, draft: Draft): void {
+  /** Words may come that were begun earlier. */
+  change(thread: Thread, draft: Draft, begunAt = Date.now()): void {
     const store = this.of(thread);
     const before = store.get();
     const isTyped = draft.text !== before.text || draft.comment !== before.comment;
@@ -334,7 +337,10 @@ export class Drafts {
     if (!entry) return;
     this.#writtenAt = Date.now();
     // Whoever writes over the old words begins anew.
-    if (!before.text || !draft.text.startsWith(before.text.slice(0, 2))) entry.begunAt = this.#writtenAt;
+    const goesOn =
+      before.text.trim() !== '' &&
+      (draft.text.startsWith(before.text.slice(0, 2)) || draft.text.endsWith(before.text.slice(-2)));
+    entry.begunAt = goesOn ? Math.min(entry.begunAt, begunAt) : begunAt;
     this.#keep(thread.id, entry);
     // Typing goes on. A comment or a file is added once.
     if (!isTyped || isEmpty(draft) === entry.drafting) void this.#save(thread.id, entry);

@@ -149,17 +149,21 @@ test('a key that is pressed twice, or held down, does not send the unfinished wo
   expect([said.at(-1), drafts.of(THREAD).get().text]).toEqual(['Draw a cat', 'And perhaps']);
 });
 
-test('a refused reply comes back as one, in front of what was written since', async () => {
+test('a refused reply comes back as one, in front of what was written since, and as old as it is', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
   const { drafts, outbox } = composer(() => {
     throw new Error('Not signed in');
   });
   const answers = { messageId: 'm', speakerName: 'Pi', excerpt: 'Use a queue.' };
   drafts.change(THREAD, { text: 'Why this?', files: [], answers });
+  const begunAt = Date.now();
+  vi.advanceTimersByTime(5_000);
   const sent = outbox.send(THREAD);
   drafts.change(THREAD, { text: 'And that?', files: [], answers: { ...answers, excerpt: 'Or a list.' } });
   await sent;
   const text = 'Why this?\n\n> Or a list.\n\nAnd that?';
   expect(drafts.of(THREAD).get()).toEqual({ text, files: [], answers });
+  expect(drafts.begunAt(THREAD)).toBe(begunAt);
 });
 
 const ON_VANTLE = { settings: { harnessId: 'claude-code', vantleId: 'attic' } };

@@ -192,7 +192,7 @@ export class Outbox {
         // It stands behind the one before, and waits or goes with it.
         const gate = this.held.get().get(thread.id);
         const now = drafts.of(thread).get();
-        drafts.change(thread, { ...now, ...joined(now, draft) });
+        drafts.change(thread, { ...now, ...joined(now, draft) }, begunAt);
         if (gate) this.#hold(thread, gate);
         return false;
       }
@@ -200,7 +200,7 @@ export class Outbox {
       // What was not taken goes back to where it was written, in front of anything new that stands there.
       const now = drafts.of(thread).get();
       const isBack = now === next;
-      drafts.change(thread, isBack ? draft : { ...now, ...joined(draft, now) });
+      drafts.change(thread, isBack ? draft : { ...now, ...joined(draft, now) }, begunAt);
       const isStopped = (this.#stops.get(thread.id) ?? 0) >= sentAt;
       if (gate?.wait && isBack && !isStopped) this.#hold(thread, gate);
       else notices.fail(error);

@@ -59,7 +59,7 @@ export function outgoingMessage(draft: Draft, id: string): OutgoingMessage {
   }));
   const text = draft.text || wordsOfComments(draft.comments);
   const { answers, replaces, begunAt } = draft;
-  const details = { userMessageId: id, ...(begunAt && { begunAt }), ...referencesOf(draft) };
+  const details = { userMessageId: id, ...(begunAt !== undefined && { begunAt }), ...referencesOf(draft) };
   return { text, files, details, answers, replaces };
 }
 

@@ -1,5 +1,6 @@
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
+import { mayAnswer } from '../../../../lib/conversation/decided.ts';
 import { saidAt } from '../../../../lib/conversation/said-at.ts';
 import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import { errorText } from '../../../../lib/error-text.ts';
@@ -308,7 +309,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       refuseIfStopped(host, request);
       // Its writer can send it after the next start.
       if (origin === 'user' && host.state.isClosing) throw new StoppedEarlyError();
-      if (origin === 'user') await this.#closeQuestions(current);
+      if (origin === 'user') await this.#closeQuestions(current, request);
       // The turn before may have given the thread its resting status meanwhile.
       if (origin === 'user' && !(isFirst && isThreadBusyStatus(current.status)))
         await this.#showWorking(current, request);
@@ -356,9 +357,10 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   }
 
   /** Nobody answers for the user what they have left open to say something else. */
-  async #closeQuestions({ sessionId = '' }: Thread): Promise<void> {
+  async #closeQuestions({ sessionId = '' }: Thread, { userMessageId, begunAt }: DispatchRequest): Promise<void> {
     const { 'questions-ask': questions } = this.host.units;
-    for (const question of questions.openQuestions(sessionId)) await questions.giveWay(question);
+    for (const question of questions.openQuestions(sessionId))
+      if (mayAnswer(question.request, begunAt ?? writtenAt(userMessageId))) await questions.giveWay(question);
   }
 
   /** Nothing when the turn is driven from here, be its agent on another machine or not. */

@@ -205,6 +205,33 @@ test.for([
   },
 );
 
+test('words that were begun before a question came leave it open also when they begin a turn', async () => {
+  await using thread = await working();
+  const { driver, engine, turn } = thread;
+  const { sessionId } = turn;
+  driver.emit({ type: 'question.asked', sessionId, requestId: 'q', questions: [{ prompt: 'Which archive?' }] });
+  await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(1));
+  read(engine);
+  const say = (text: string, begunAt: number) => engine.steerPrompt(TEST_PROJECT, 't', text, { begunAt });
+  const isAsking = () =>
+    vi.waitFor(() => expect(engine.threadManager.findThread('t')?.status).toBe('awaiting_approval'));
+  const early = Date.now() - 60_000;
+  await say('Use clang.', early);
+  turn.complete(turn.say('Built.'));
+  turn.idle();
+  await vi.waitFor(() => expect(driver.prompts).toHaveLength(2));
+  await isAsking();
+  await say('And test it.', early);
+  await isAsking();
+  expect([driver.prompts.map(({ text }) => text), engine.pendingQuestions.size]).toEqual([
+    ['Build it.', 'Use clang.', 'And test it.'],
+    1,
+  ]);
+  await say('Weekly', Date.now());
+  expect(engine.pendingQuestions.size).toBe(0);
+  await thread.settled();
+});
+
 test('words of the app wait for the end of a step, and leave its question to the user', async () => {
   await using thread = await working();
   const { driver, engine, turn } = thread;
@@ -523,23 +550,29 @@ test('a stop leaves waiting words in the conversation, marked, until their write
   ]);
 });
 
-test('words that a stop left unread reach the turn that works by now', async () => {
-  await using thread = await working();
-  const { driver, engine } = thread;
-  thread.turn.tool('bash');
-  await thread.steer('Use port 8080.', 'm1');
-  await engine.abort(TEST_PROJECT, 't');
-  const turn = await begin(engine, driver, 'Go on.');
-  const end = turn.tool('bash');
-  await engine.units['turns-steer'].sendUnread(TEST_PROJECT, 't', 'm1');
-  expect(thread.unread()).toEqual(['m1 step']);
-  end('made');
-  await vi.waitFor(() => expect(driver.steers.map(({ text }) => text)).toEqual(['Use port 8080.']));
-  expect(thread.unread()).toEqual([]);
-  turn.complete(turn.say('Done.'));
-  turn.idle();
-  await thread.settled();
-});
+test.for(['calls a tool', 'asks by itself'])(
+  'words that a stop left unread reach the turn that works by now, once it no longer %s',
+  async (step) => {
+    await using thread = await working();
+    const { driver, engine } = thread;
+    thread.turn.tool('bash');
+    await thread.steer('Use port 8080.', 'm1');
+    await engine.abort(TEST_PROJECT, 't');
+    const turn = await begin(engine, driver, 'Go on.');
+    const asks = step === 'asks by itself' ? turn.ask('Publish it?') : undefined;
+    const end = asks ? undefined : turn.tool('bash');
+    await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(asks ? 1 : 0));
+    await engine.units['turns-steer'].sendUnread(TEST_PROJECT, 't', 'm1');
+    expect([thread.unread(), driver.steers]).toEqual([['m1 step'], []]);
+    end?.('made');
+    if (asks) await engine.units['questions-ask'].answerQuestion(TEST_PROJECT, 't', asks, [['Yes']]);
+    await vi.waitFor(() => expect(thread.unread()).toEqual([]));
+    expect(driver.steers.map(({ text }) => text)).toEqual(['Use port 8080.']);
+    turn.complete(turn.say('Done.'));
+    turn.idle();
+    await thread.settled();
+  },
+);
 
 test('words beside a card whose action is refused open the next turn', async () => {
   await using thread = await working();

@@ -457,6 +457,8 @@ export class ChatEngineTurnsSteer extends EngineUnit {
         described: prompts.flatMap(({ context, attachments }) => (describesImages(context) ? attachments : [])),
         stored: async () => transcripts.setUnread(thread, messages, null, Date.now()),
         onlyAtRest: true,
+        // Any question that they may answer has given way to them as they came.
+        begunAt: 0,
         since: lastStop(host, id),
       });
     } catch (error) {
@@ -473,7 +475,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       for (const message of messages) this.#sending.delete(message.id);
       await settle();
     }
-    if (isUnderWay && !hasOpenTool(host, sessionId)) await this.flushHeldSteers(sessionId, 'mid-turn');
+    if (isUnderWay && !this.isInStep(sessionId)) await this.flushHeldSteers(sessionId, 'mid-turn');
   }
 
   #waiting(threadId: string, ...marks: readonly UnreadMark[]): AgentMessage[] {
