@@ -217,9 +217,22 @@ test('words that were begun before a question came leave it open also when they 
     vi.waitFor(() => expect(engine.threadManager.findThread('t')?.status).toBe('awaiting_approval'));
   const early = Date.now() - 60_000;
   await say('Use clang.', early);
+  const next = Promise.withResolvers<ScriptedTurn>();
+  driver.play((started) => {
+    started.accept();
+    next.resolve(started);
+  });
   turn.complete(turn.say('Built.'));
   turn.idle();
-  await vi.waitFor(() => expect(driver.prompts).toHaveLength(2));
+  const second = await next.promise;
+  // Nobody sees the question while this turn works, so nothing is said to it.
+  const end = second.tool('bash', { command: 'make' });
+  await say('In blue.', Date.now());
+  expect([engine.pendingQuestions.size, driver.steers]).toEqual([1, []]);
+  end('made');
+  await vi.waitFor(() => expect(driver.steers.map(({ text }) => text)).toEqual(['In blue.']));
+  second.complete(second.say('Done.'));
+  second.idle();
   await isAsking();
   await say('And test it.', early);
   await isAsking();

@@ -49,6 +49,7 @@ import { describeImages, type PromptOptions, requireActiveThread, TurnUnderWayEr
 import { storeOnceThereIsRoom } from './unsaved-answers.ts';
 import { handleSessionIdleSignal, awaitSessionIdleFinalization } from './idle-signals.ts';
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
+import { holdsTurn } from '../cards/card-thread.ts';
 import { touchUserActivity } from '../cards/card-timer.ts';
 import { reviewWork } from './work-end.ts';
 
@@ -214,8 +215,11 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     return this.#openQuestions(rootSessionId).length > 0 || hasOpenTool(this.host, rootSessionId);
   }
 
+  /** Those of the running turn. One that an earlier turn left is shown again after it. */
   #openQuestions(rootSessionId: string): PendingQuestion[] {
-    return this.host.units['questions-ask'].openQuestions(rootSessionId).filter(({ transferred }) => !transferred);
+    return this.host.units['questions-ask']
+      .openQuestions(rootSessionId)
+      .filter((card) => !card.transferred && holdsTurn(this.host, { ...card.request, ...card }));
   }
 
   /** Whoever waits for it looks again whether the next step has begun. */
