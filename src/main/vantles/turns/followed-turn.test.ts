@@ -281,17 +281,22 @@ test.each([
   const run = new ScriptedRun();
   const request = { subtype: 'can_use_tool', tool_name: 'Bash', input: { command: 'rm -r tiles' }, tool_use_id: 'a' };
   run.print(started('m1'), { type: 'control_request', request_id: 'ask', request });
-  const { turn, binding } = follow(run);
+  const { turn, files } = follow(run);
   turn.follow();
   await expect.poll(() => turn.cards.permissions()).toHaveLength(1);
   const write = vi.spyOn(run.service, 'write').mockRejectedValueOnce(new Error('Connection lost.'));
   await expect(turn.cards.settlePermission('ask', 'once')).rejects.toThrow('Nobody knows');
+  await turn.release();
+  // The app was started again before the next one.
+  const { turn: later, binding } = follow(run, undefined, [], files);
+  later.follow();
+  await expect.poll(() => later.cards.permissions()).toHaveLength(1);
   if (refusal !== undefined) write.mockRejectedValueOnce(new Error(refusal));
-  await expect(turn.cards.settlePermission('ask', 'reject')).rejects.toThrow(
+  await expect(later.cards.settlePermission('ask', 'reject')).rejects.toThrow(
     `An earlier answer ${told} What it asked for may have been done.`,
   );
-  expect([turn.cards.permissions(), binding.resolved]).toEqual([[], ['ask']]);
-  await turn.release();
+  expect([later.cards.permissions(), binding.resolved]).toEqual([[], ['ask']]);
+  await later.release();
 });
 
 test('a card whose answer arrived closes, though the line was lost before anybody heard so', async () => {

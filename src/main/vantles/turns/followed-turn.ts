@@ -115,7 +115,7 @@ export class FollowedTurn {
       heard: () => this.#heard.promise,
       timeThere: () => (this.#clockLead === undefined ? undefined : Date.now() + this.#clockLead),
       save: () => parts.bindings.write(binding),
-      answered: async () => (await parts.bindings.unfinished(binding))?.resolved ?? [],
+      stored: () => parts.bindings.unfinished(binding),
       publish: parts.publish,
       store: (message) => parts.threads.upsertMessages(binding.projectId, binding.threadId, [message]),
       showAlternative: parts.showAlternative,

@@ -23,6 +23,8 @@ export interface VantleTurnBinding {
   createdAt: number;
   /** Requests of the turn that were answered. */
   resolved: string[];
+  /** What was answered to others, of which nobody knows whether it arrived. */
+  unsure?: Record<string, string[]>;
   /** The user's last answer was a rejection without another instruction, which ends the turn. */
   wasRejected?: boolean;
   /** The user has stopped it, and its Vantle may not know yet. */

@@ -38,8 +38,8 @@ export interface TurnCardsParts {
   timeThere(): number | undefined;
   /** A card that was answered is never raised again, also not by a later start of the app. */
   save(): Promise<void>;
-  /** What was answered by now, also in another window of the app, which follows the turn as well. */
-  answered(): Promise<readonly string[]>;
+  /** What is known of answers by now, also of those from another window of the app, which follows the turn as well. */
+  stored(): Promise<Pick<VantleTurnBinding, 'resolved' | 'unsure'> | undefined>;
   publish(event: AgentEvent): void;
   /** Into the conversation. */
   store(message: AgentMessage): Promise<unknown>;
@@ -73,8 +73,6 @@ export class TurnCards {
   readonly #questions = new Map<string, PendingQuestionRequest>();
   /** The answers that are on their way. */
   readonly #settling = new Map<string, { answer: string; arrival: Promise<EarlierAnswer> }>();
-  /** What was answered without an agent that confirmed it. */
-  readonly #unsure = new Map<string, Set<string>>();
   /** What the conversation shows of an answer once that is known to have arrived. */
   readonly #words = new Map<string, () => Promise<void>>();
 
@@ -98,8 +96,9 @@ export class TurnCards {
 
   /** Closes what was answered elsewhere, as the Vantle tells nobody. An answer from here closes its card itself. */
   async noteAnswered(): Promise<readonly string[]> {
-    const answered = await this.#parts.answered();
+    const { resolved: answered = [], unsure } = (await this.#parts.stored()) ?? {};
     const { resolved } = this.#binding;
+    this.#binding.unsure = { ...unsure, ...this.#binding.unsure };
     for (const id of answered) {
       if (resolved.includes(id) || this.#settling.has(id)) continue;
       resolved.push(id);
@@ -115,7 +114,7 @@ export class TurnCards {
       if (resolved.includes(requestId) || this.#settling.has(requestId)) continue;
       const [isPermission, isQuestion] = [this.#permissions.has(requestId), this.#questions.has(requestId)];
       // Another window tells of its own answer, and which of two different ones arrived shows with the next.
-      if ((isPermission || isQuestion) && this.#unsure.get(requestId)?.size !== 1) continue;
+      if ((isPermission || isQuestion) && this.#binding.unsure?.[requestId]?.length !== 1) continue;
       resolved.push(requestId);
       const showWords = this.#words.get(requestId);
       this.#forget(requestId);
@@ -343,10 +342,13 @@ export class TurnCards {
   }
 
   async #bring(requestId: string, answer: string, deliver: () => Promise<void>): Promise<EarlierAnswer> {
-    const tried = this.#unsure.get(requestId) ?? new Set();
-    const isRepeated = tried.size === 1 && tried.has(answer);
-    this.#unsure.set(requestId, tried.add(answer));
     const isElsewhere = (await this.noteAnswered()).includes(requestId);
+    const before = this.#binding.unsure?.[requestId] ?? [];
+    const isRepeated = before.length === 1 && before[0] === answer;
+    const tried = [...new Set([...before, answer])];
+    this.#binding.unsure = { ...this.#binding.unsure, [requestId]: tried };
+    // The app may end before it knows whether the answer arrived.
+    if (!isElsewhere && tried.length > before.length) await this.#parts.save().catch(() => undefined);
     const isFirst =
       !isElsewhere &&
       (await deliver().then(
@@ -361,11 +363,12 @@ export class TurnCards {
     await this.#parts.save();
     if (!isFirst) return isRepeated && !isElsewhere ? 'none' : 'counts';
     // An older service takes every answer, and the agent the first of them.
-    return tried.size > 1 && this.#parts.timeThere() === undefined ? 'may count' : 'none';
+    return tried.length > 1 && this.#parts.timeThere() === undefined ? 'may count' : 'none';
   }
 
   #forget(requestId: string): void {
-    this.#unsure.delete(requestId);
+    const { [requestId]: _known, ...unsure } = this.#binding.unsure ?? {};
+    this.#binding.unsure = unsure;
     this.#words.delete(requestId);
     this.#unjudged.delete(requestId);
     this.#permissions.delete(requestId);
