@@ -5,6 +5,7 @@ import { releaseThreadForTransfer } from '../../chat/chat-engine/threads/thread-
 import { TEST_PROJECT } from '../../chat/chat-engine/test-engine.ts';
 import { COORDINATOR } from '../assignments/test-assignments.ts';
 import { HERE, testCoordinator } from '../coordinator/test-coordinator.ts';
+import { HeldSessionError } from '../../chat/chat-engine/turns/foreign-turns.ts';
 import { restOptions } from '../../chat/chat-engine/turns/work-end.ts';
 import { stopAsNoted } from '../../chat/chat-engine/turns/turn-stop.ts';
 import { joinWorkers } from './start-workers.ts';
@@ -96,6 +97,8 @@ test('a pawn works beside its spawner, which hears of its end once and may give 
   driver.emit({ type: 'question.asked', sessionId, requestId: 'late', questions: [{ prompt: 'And now?' }] });
   await soon(() => expect(threads.findThread(id)?.status).toBe('awaiting_approval'));
   isElsewhere = false;
+  // Then that window still holds its session, and can't answer for a while.
+  vi.spyOn(host, 'sendInternalPrompt').mockRejectedValueOnce(new HeldSessionError('It did not respond in time.'));
   await soon(() => expect(driver.steers).toHaveLength(3));
   expect(driver.steers[2]?.text).toMatch(/^Pawn agent .+ failed/);
 

@@ -17,12 +17,11 @@ import { isPawnAtRest, pawnCardId, pawnThreadsOf } from '../../chat/chat-engine/
 import { isAgentsWork, opensTurn, visibleAnswer } from '../../chat/chat-engine/turns/turn-boundaries.ts';
 import { pawnSettings, readPawnChoice } from './pawn-settings.ts';
 import type { PawnChoice } from './pawn-settings.ts';
-import { ForeignTurnError, hasForeignTurn } from '../../chat/chat-engine/turns/foreign-turns.ts';
+import { ForeignTurnError, hasForeignTurn, mayBeTakenLater } from '../../chat/chat-engine/turns/foreign-turns.ts';
 import { hasReportDue, reviewWork } from '../../chat/chat-engine/turns/work-end.ts';
 import { inBackground } from '../../chat/chat-engine/turns/turn-signals.ts';
 import { stopAnywhere } from '../../chat/chat-engine/turns/turn-stop.ts';
 import { ensureSession } from '../../chat/chat-engine/threads/thread-session.ts';
-import { mayPass } from '../../database/sqlite-errors.ts';
 import { resumeThreadFromPersistedSession } from '../../chat/chat-engine/threads/thread-resume.ts';
 
 const NOT_A_PAWN = 'That id is not a pawn agent this thread spawned. Spawn one by calling this tool without `pawn_id`.';
@@ -347,7 +346,7 @@ export class PawnThreads {
     } catch (error) {
       const { log, state } = this.#host;
       log.error('The report of a pawn could not be delivered', { threadId: pawn.id, error: errorText(error) });
-      return state.isClosing || mayPass(error) || error instanceof ForeignTurnError;
+      return state.isClosing || mayBeTakenLater(error) || error instanceof ForeignTurnError;
     }
   }
 }

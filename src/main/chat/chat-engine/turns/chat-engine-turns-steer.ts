@@ -33,11 +33,10 @@ import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { hasEndedWell, isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
-import { mayPass } from '../../../database/sqlite-errors.ts';
 import { hasOpenTool } from '../events/driver-event-parts.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { EngineUnit } from '../engine-unit.ts';
-import { ForeignTurnError } from './foreign-turns.ts';
+import { ForeignTurnError, mayBeTakenLater } from './foreign-turns.ts';
 import { runningTurn } from './running-turn.ts';
 import { isStopped, lastStop, refuseIfStopped, StoppedEarlyError, wasStoppedSince, writtenAt } from './stops.ts';
 import { tryLater } from '../lifecycle/try-later.ts';
@@ -416,7 +415,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       if (error instanceof ForeignTurnError) return;
       this.host.log.error('Held steer after-turn delivery failed:', error);
       // They are tried again.
-      if (mayPass(error)) return;
+      if (mayBeTakenLater(error)) return;
       for (const message of due) this.#announce('steer.released', sessionId, message);
     }
   }
@@ -469,11 +468,11 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       // Another process runs the thread. It has these messages already, or takes them at the end of its turn.
       if (error instanceof ForeignTurnError) throw error;
       isUnderWay = error instanceof TurnUnderWayError;
-      const mark = isUnderWay || mayPass(error) ? 'step' : 'stopped';
+      const mark = isUnderWay || mayBeTakenLater(error) ? 'step' : 'stopped';
       // Whoever sends a message that a stop left unread says it anew.
       const at = mark === 'step' ? sentAt : undefined;
       await storeOnceThereIsRoom(host, sessionId, async () => transcripts.setUnread(thread, messages, mark, at));
-      if (!isUnderWay && mayPass(error)) this.#beginLater(id);
+      if (!isUnderWay && mayBeTakenLater(error)) this.#beginLater(id);
       if (!isUnderWay) throw error;
     } finally {
       for (const message of messages) this.#sending.delete(message.id);

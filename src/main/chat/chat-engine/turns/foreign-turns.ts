@@ -17,6 +17,14 @@ export class ForeignTurnError extends Error {
   }
 }
 
+/** Another window still holds the thread's session, though nobody works in it. */
+export class HeldSessionError extends Error {
+  override readonly name = 'HeldSessionError';
+}
+
+/** Words that were refused may be taken later: once a disk has room, or another window can answer again. */
+export const mayBeTakenLater = (error: unknown): boolean => mayPass(error) || error instanceof HeldSessionError;
+
 export async function hasForeignTurn(
   { checkpointManager, state }: ChatEngine,
   projectId: string,
@@ -128,5 +136,5 @@ export async function freeCodexSession(
   if (!agentRecord(harnessId ?? '')?.holdsSessions || !sessionId) return;
   const answer = await state.threadTransferPreflight?.(projectId, id);
   if (answer?.ok === false)
-    throw new Error(answer.reason ?? 'Another window of Reroruv still holds this Codex session.');
+    throw new HeldSessionError(answer.reason ?? 'Another window of Reroruv still holds this Codex session.');
 }
