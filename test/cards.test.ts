@@ -195,7 +195,9 @@ test('a card waits for whoever is there, and nobody says yes for somebody who is
     document.body.append(frame);
     return new Promise((resolve) => addEventListener('wheel', resolve)).then(() => frame.remove());
   });
-  const reading = setInterval(() => void page.mouse.move(300 + (Date.now() % 99), 300), 100);
+  // A move over the frame that leaves may be answered only as the window closes.
+  const move = () => page.mouse.move(300 + (Date.now() % 99), 300).catch(() => undefined);
+  const reading = setInterval(() => void move(), 100);
   await heard.finally(() => clearInterval(reading));
   // Chosen, and never sent.
   await questionIn(page).getByRole('radio', { name: 'Yes, delete it' }).click();
