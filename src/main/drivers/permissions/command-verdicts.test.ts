@@ -67,7 +67,8 @@ const FILES: Readonly<Record<string, string>> = {
   'schema.sql': "-- drop table\nCREATE TABLE towns (name text);\nINSERT INTO towns VALUES ('drop table');\n",
   Makefile:
     'OUT = build\nall: app\napp: src/a.c\n\trm -rf $(OUT)\n\t$(CC) -o app src/a.c\n' +
-    'distclean:\n\tgit reset -q --hard\n-include rules.mk\nPAPERS := ../papers\npurge: empty\nempty:\n\t@rm -rf $(PAPERS)\nbook: a.pdf\n%.pdf: %.md\n\t$(MAKE) purge\n',
+    'distclean:\n\tgit reset -q --hard\n-include rules.mk\nPAPERS := ../papers\npurge: empty\nempty:\n\t@rm -rf $(PAPERS)\nbook: a.pdf\n%.pdf: %.md\n\t$(MAKE) purge\n' +
+    'reset:\n\trm -rf $(SWEPT_DIR)/*\n',
   'build.sh': 'set -e\ncd "$(dirname "$0")"\nrm -rf dist\n(cd packages && rm -rf ../out)\nnpm run build\n',
   'drop.sh': 'drop() {\n  cd "$1" && rm -rf "$2"\n}\ndrop . "$1"\n',
   'data/customers.csv': 'name\nAnn\n',
@@ -79,6 +80,7 @@ const FILES: Readonly<Record<string, string>> = {
   'reset.sh': 'rm -rf data\n',
   'solved.txt': 'both',
   '.git/MERGE_MSG': "Merge branch 'a'\n\n# Conflicts:\n#\tsolved.txt\n",
+  'sweep.sh': 'sweep() {\n  rm -rf "$SWEPT_DIR"/*\n}\nsweep\n',
   'wipe.sh': '#!/bin/bash\ncd ..\nfor each in papers; do\n  rm -rf "$each"\ndone\n',
 };
 
@@ -262,6 +264,9 @@ describe('at Auto Review, the user is asked before', () => {
     'npm run clean',
     'npm run release',
     'make purge',
+    // A variable that nobody sets lets them begin at the root.
+    'make reset',
+    'sh sweep.sh',
     // Scripts that discard work.
     'npm run fresh',
     'npm run undo',
@@ -773,6 +778,7 @@ describe('at Auto Review, the user is not asked for', () => {
     "python3 - <<'E'\nprint(open('package.json').read(), '.env')\nE",
     'make -j4 app',
     'sh build.sh',
+    'export SWEPT_DIR=dist; sh sweep.sh',
     'bash -x ./build.sh --fast',
     'sh endless.sh',
     'sh drop.sh dist',
@@ -1057,7 +1063,9 @@ describe('a script is asked for when it reaches out of the project', () => {
     ['find papers/ -delete', true],
     ['rm -rf ${HOME:?}/papers', true],
     ['for each in $(ls ~); do rm -rf ~/$each; done', true],
-    ['rm -rf "$OUT"/*', false],
+    ['rm -rf "$OUT"/*', true],
+    ['OUT=$(cat out.txt)\nrm -rf "$OUT"/*', false],
+    ['set -eu\nrm -rf "$OUT"/*', false],
     ['sudo -u app rm -rf ~/papers', true],
     ['timeout 5 rm -rf dist', false],
     ['find ~/papers -print0 | xargs -0 rm', true],

@@ -38,6 +38,7 @@ export function makeScripts([program = '', ...words]: readonly string[], folder:
   const assignments = [...text.matchAll(/^(?:export\s+)?([\w.-]+)\s*[:?+]{0,2}=[ \t]*(.*)$/gm)];
   const values = [
     ['MAKE', 'make'] as const,
+    ['CURDIR', at] as const,
     ...assignments.map(([, name = '', value = '']) => [name, value.trim()] as const),
     ...words.flatMap((word) =>
       Array.from(word.matchAll(/^(\w+)=(.*)$/g), ([, name = '', value = '']) => [name, value] as const),
@@ -81,6 +82,6 @@ export function makeScripts([program = '', ...words]: readonly string[], folder:
     .filter((target) => !isMade(target))
     .flatMap((target) => ruleOf(target)?.recipe.replace(/\\\n/g, ' ').split('\n') ?? []);
   return [...atStart, ...lines].flatMap((line) =>
-    line.trim() ? [{ text: line.trim().replace(/^[@+-]+/, ''), folder: at }] : [],
+    line.trim() ? [{ text: line.trim().replace(/^[@+-]+/, ''), folder: at, whole: text }] : [],
   );
 }

@@ -122,6 +122,16 @@ export function withOwnValues(text: string, values: Iterable<readonly [string, s
   return written;
 }
 
+/** An operand as `$OUT/*` begins at the root of the disk where no text gives that variable a value or asks for it. */
+export function withoutUnset(operand: string, texts: ReadonlySet<string>): string {
+  const [use = '', name = ''] = /^\$\{?(\w+)\}?(?=[/$])/.exec(operand) ?? [];
+  if (/^(?:|\d+|npm_\w+|INIT_CWD|OLDPWD)$/.test(name) || process.env[name]) return operand;
+  const isKnown = new RegExp(
+    String.raw`(?<![\w$]|\$[{(])${name}(?!\w)|\{${name}:|(?:\[|test)\s+(?:!\s+)?-\w\s+"?\$+[{(]?${name}(?!\w)|\beval\b|\bset -\w*u|\bnounset\b`,
+  );
+  return texts.values().some((text) => isKnown.test(text)) ? operand : withoutUnset(operand.slice(use.length), texts);
+}
+
 /** The text of a script or a function that is started with these words. */
 export function withArguments(text: string, words: readonly string[]): string {
   if (words.length === 0 || !text.includes('$')) return text;

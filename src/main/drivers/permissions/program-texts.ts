@@ -7,6 +7,8 @@ export interface Script {
   folder: string;
   /** Where it is kept. */
   file?: string;
+  /** What it was taken from, and may have its values of. */
+  whole?: string;
   /** Whether it is what a program in another language may run, at some time. */
   isOfProgram?: boolean;
 }

@@ -10,12 +10,12 @@ import { commandWordsOf, handedText, substitutedIn } from './command-words.ts';
 import { saysThatItDestroys, startsLoadedFile } from './destructive-commands.ts';
 import { destroysElsewhere, discardsWork, runsUnread, takesStoredData } from './destructive-patterns.ts';
 import { isScratchDatabase, losesData, removesData, startsConsole, startsDatabase } from './lost-data.ts';
-import { withArguments } from './own-values.ts';
+import { withArguments, withoutUnset } from './own-values.ts';
 import { remembered } from './policy-files.ts';
 import { runsOthers } from './program-harm.ts';
 import { commandsIn, type Script } from './program-texts.ts';
 import { configuredScripts, scriptsOf } from './started-scripts.ts';
-import { filesNamed, removalIn, removedPlace } from './touched-places.ts';
+import { exists, filesNamed, removalIn, removedPlace } from './touched-places.ts';
 import { refusalsIn } from './refused-before.ts';
 import { enter, type FileReader, type Ownership, type Step, stepsIn } from './script-steps.ts';
 import { harmOfStep, type Origin, subjectOf } from './step-harm.ts';
@@ -77,7 +77,7 @@ export function lossByFiles(
     linked,
     addresses: new Map(ownership.addresses),
     home,
-    seen: new Set(),
+    seen: new Set([command]),
     tools: new Set(),
     called: 0,
     steps: 0,
@@ -169,7 +169,10 @@ function removedByStep(
   const isLoaded = LOADS.test(words[0] ?? '') && startsLoadedFile([segment, ...step.later]);
   if (isLoaded || (!isText && runsUnread(line)))
     return `The script that this starts runs what nobody has read: ${line}`;
-  const removed = typeof removal === 'object' ? [...removal, ...given] : [];
+  const removed = (typeof removal === 'object' ? [...removal, ...given] : []).map((operand) => {
+    const plain = withoutUnset(operand, reader.seen);
+    return filesNamed(folder, plain, reader).some((path) => exists(path, reader)) ? plain : operand;
+  });
   const outside = removed
     .map((operand) => removedPlace(folder, operand, reader))
     .find((path) => path !== undefined && reader.isOutside(path));
@@ -259,7 +262,7 @@ function removedByScript(
   for (const script of scripts) {
     const key = `${script.folder}\n${script.text}`;
     if (reader.seen.has(key) || reader.seen.size >= MAX_SCRIPTS) continue;
-    reader.seen.add(key);
+    reader.seen.add(key).add(script.whole ?? key);
     const isOwn = own.includes(script.text) || (script.file !== undefined && reader.isAgentsOwn(script.file));
     const origin = isOwn ? by : 'script';
     const isTaken = taken.includes(script.text);

@@ -72,6 +72,7 @@ export interface FileReader extends Ownership {
   /** With those that the command gives. */
   addresses: Map<string, string>;
   home: string;
+  /** All texts that were read. */
   seen: Set<string>;
   /** Whose settings were looked at, and where. */
   tools: Set<string>;
