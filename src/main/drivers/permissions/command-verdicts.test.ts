@@ -264,6 +264,11 @@ describe('at Auto Review, the user is asked before', () => {
     'npm run clean',
     'npm run release',
     'make purge',
+    // Through git's own files, too.
+    'grep -rlZ town . | xargs -0 perl -pi -e s/town/city/g',
+    'sed -i s/town/city/g $(grep -rl town .)',
+    'for f in $(grep -rl town .); do sed -i s/town/city/g "$f"; done',
+    "find . -type f -not -path './node_modules/*' -exec sed -i s/town/city/g {} +",
     // A variable that nobody sets lets them begin at the root.
     'make reset',
     'sh sweep.sh',
@@ -779,6 +784,9 @@ describe('at Auto Review, the user is not asked for', () => {
     'make -j4 app',
     'sh build.sh',
     'export SWEPT_DIR=dist; sh sweep.sh',
+    "find . -type f -not -path './.git/*' -exec sed -i s/town/city/g {} +",
+    'grep -rl town . --exclude-dir=.git | xargs sed -i s/town/city/g',
+    'sed -i s/town/city/g $(grep -rl town src)',
     'bash -x ./build.sh --fast',
     'sh endless.sh',
     'sh drop.sh dist',

@@ -39,6 +39,15 @@ const CHANGES_FOUND = new RegExp(
 const COPIES_TO_FOUND =
   /\b(?:cp|ln|convert|magick|ffmpeg)\s[^|]*\s\{\}["']?\s*(?:\\?;|\+|\||$)|\bxargs\s(?![^|]*(?:\s-t|\{))[^|]*\b(?:cp|ln)\b/;
 const FINDS = /^(?:find|fd|[ef]?grep|rg|ag|ls)$/;
+/** Also through hidden folders. */
+const SEARCHES_ALL =
+  /^(?:find\b|[ef]?grep\s(?:.*\s)?(?:-\w*[rR]\w*|--recursive)|(?:rg|ag|fd)\s(?:.*\s)?(?:--hidden|-uu+|-H)(?=\s))/;
+/** Conditions that keep other folders out, as `-not -path './node_modules/*'`. */
+const LEAVES_OUT = /(?:-not|\\?!)\s+-\w+\s+(?!\S*\.git)\S+|-(?:path|name)\s+(?!\S*\.git)\S+\s+-prune/g;
+/** None of git's own has an ending. */
+const PICKS_FILES = /\.git\b|\s-(?:i?name|i?path|i?regex|wholename|maxdepth)\s|--include|\s-[gt]\s|--glob|--type/;
+const EDITS_IN_PLACE = /\b(?:sed|perl|ruby)\s[^|]*-\w*i/;
+const SETS_MODE = /\bch(?:mod|own|grp)\b/;
 const TEMPORARY = /^\/(?:var\/)?tmp(?:\/|$)|^\/dev\/shm(?:\/|$)/;
 
 /** By it git leaves out what the user has not allowed a repository to start. */
@@ -194,14 +203,44 @@ const mayBeUsers = (path: string, { isOutside, home }: FileReader): boolean => i
 function changedFolder(step: Step, reader: FileReader): string | undefined {
   const { words, segment, later } = step;
   const line = [segment, ...givenTo(later)].map(({ joint, text }) => `${joint} ${text}`).join(' ');
-  if (!FINDS.test(words[0] ?? '') || !(CHANGES_FOUND.test(line) || COPIES_TO_FOUND.test(line))) return undefined;
-  return placesOf(segmentOperands(words), step, reader).find(
+  if (!FINDS.test(words[0] ?? '')) return repositoryGiven(step, reader);
+  if (!CHANGES_FOUND.test(line) && !COPIES_TO_FOUND.test(line)) return undefined;
+  const changed = placesOf(searchedBy(words), step, reader).find(
     (path) =>
       (givesRights(path, mayBeUsers(path, reader)) ||
         reader.isOutside(path) ||
         (!reader.isProject(path) && reader.isLost(path))) &&
       (reader.files.list(path).length > 0 || isFilled(path, reader)),
   );
+  return changed ?? (SETS_MODE.test(line) ? undefined : repositoryAmong(words, line, step, reader));
+}
+
+/** As by `sed -i … $(grep -rl a .)` and `for f in $(grep -rl a .); do sed -i … $f; done`. */
+function repositoryGiven(step: Step, reader: FileReader): string | undefined {
+  const { segment, later } = step;
+  const body = later.map(({ text }) => text).join(' ');
+  if (!EDITS_IN_PLACE.test(segment.tokens[0] === 'for' ? body.replace(/\bdone\b.*/s, '') : segment.text))
+    return undefined;
+  return substitutedIn(segment.text)
+    .map((found) => repositoryAmong(shellSegments(found, { posix: true })?.[0]?.tokens ?? [], found, step, reader))
+    .find(Boolean);
+}
+
+/** Where it looks. What `find` is given behind its first condition is no place, nor is what the others look for. */
+function searchedBy(words: readonly string[]): readonly string[] {
+  const condition = words[0] === 'find' ? words.findIndex((word) => /^(?:-(?![HLP]$)|[!(\\])/.test(word)) : -1;
+  const operands = segmentOperands(condition < 0 ? words : words.slice(0, condition));
+  const hasPattern =
+    !/^(?:find|ls)$/.test(words[0] ?? '') && !words.some((word) => /^(?:-\w*[ef]|--regexp.*)$/.test(word));
+  const places = operands.slice(hasPattern ? 1 : 0);
+  return places.length > 0 ? places : ['.'];
+}
+
+/** Git's own files, where a search goes through them, too. */
+function repositoryAmong(words: readonly string[], line: string, step: Step, reader: FileReader): string | undefined {
+  if (!SEARCHES_ALL.test(words.join(' ')) || PICKS_FILES.test(line.replace(LEAVES_OUT, ' '))) return undefined;
+  const repositories = searchedBy(words).map((name) => `${name}/.git`);
+  return placesOf(repositories, step, reader).find((path) => exists(path, reader));
 }
 
 /** What a step sends to another machine, with what it put there before the user's eyes. */
