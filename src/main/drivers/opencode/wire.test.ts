@@ -53,6 +53,24 @@ test('a run on another machine used what all of its steps used', () => {
   ]);
 });
 
+test('a command that ended with another exit code than 0 has failed', () => {
+  const stateOf = (output: string, exit: number) => {
+    const state = { status: 'completed', input: { command: 'npm test' }, metadata: { exit } };
+    return [
+      mapOpenCodePart({ type: 'tool', tool: 'bash', callID: 'c', state: { ...state, output } }),
+      mapOpenCodeV2Message({
+        id: 'm',
+        type: 'assistant',
+        content: [
+          { type: 'tool', id: 'c', name: 'shell', state: { ...state, content: [{ type: 'text', text: output }] } },
+        ],
+      })?.parts[0],
+    ].map((part) => part?.type === 'tool' && [part.state.status, part.state.output, part.state.error]);
+  };
+  expect(stateOf('1 passed', 0)).toEqual(Array(2).fill(['completed', '1 passed', undefined]));
+  expect(stateOf('1 failed', 1)).toEqual(Array(2).fill(['error', undefined, '1 failed']));
+});
+
 test('nothing is a price only for a free model', () => {
   const costs = (modelID: string, cost: number) => [
     mapOpenCodeMessage({ id: 'm', role: 'assistant', modelID, cost }, [])?.cost,

@@ -41,10 +41,14 @@ export function isAbortError(error: unknown): boolean {
   return name === undefined && type === undefined && ABORT_WORDS.test(message);
 }
 
-/** OpenCode tells of a sub-agent that was stopped as of a failed one, and of a command as of a finished one. */
-export function withStop({ error, ...state }: ToolState): ToolState {
+/** OpenCode tells of a sub-agent that was stopped as of a failed one, and of every command that ended as of a finished one. */
+export function withOutcome({ error, ...state }: ToolState): ToolState {
   const isStopped = STOPPED_CALL.test(error ?? '') || STOPPED_COMMAND.test(state.output ?? '');
-  return isStopped ? { ...state, status: 'aborted' } : { ...state, ...(error !== undefined && { error }) };
+  if (isStopped) return { ...state, status: 'aborted' };
+  const exit = state.status === 'completed' && numberOf(state.metadata ?? {}, 'exit');
+  if (!exit) return { ...state, ...(error !== undefined && { error }) };
+  const { output, ...failed } = state;
+  return { ...failed, status: 'error', error: output || `Exit code ${exit}` };
 }
 
 export function openCodeIssue(

@@ -11,7 +11,7 @@ import {
 import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
 import { listOf, numberOf, recordOf, textOf, textsIn } from '../../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
-import { fieldsOf, mapOpenCodeUsage, questionOption, recordsIn, reportedCost, withStop } from '../wire.ts';
+import { fieldsOf, mapOpenCodeUsage, questionOption, recordsIn, reportedCost, withOutcome } from '../wire.ts';
 
 const DELEGATED_TASK = 'Delegated task';
 const TASK_ENVELOPE =
@@ -108,7 +108,7 @@ export function mapOpenCodeToolState(state: UnknownRecord): ToolState {
     metadata: recordOf(state, 'metadata'),
     time: start === undefined ? undefined : withoutAbsent({ start, end: numberOf(fieldsOf(state, 'time'), 'end') }),
   });
-  return withStop(told);
+  return withOutcome(told);
 }
 
 export function mapOpenCodeQuestionRequest(request: UnknownRecord): QuestionRequest | undefined {

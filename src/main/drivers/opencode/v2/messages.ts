@@ -21,7 +21,7 @@ import {
   recordsIn,
   reportedCost,
   requestUsage,
-  withStop,
+  withOutcome,
 } from '../wire.ts';
 
 const TOOL_STATUSES: Readonly<Record<string, ActivityStatus>> = {
@@ -112,7 +112,7 @@ export function mapOpenCodeV2ToolState(state: UnknownRecord): ToolState {
     error: status === 'error' ? errorMessageOf(state['error']) || 'Tool call failed' : undefined,
     time: timeOf(state),
   });
-  return withStop(told);
+  return withOutcome(told);
 }
 
 export function toolPartFor(messageID: string, callID: string, tool: string, state: ToolState): AgentPart {
