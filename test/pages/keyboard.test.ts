@@ -58,6 +58,26 @@ test('the palette does what the menus and the buttons do', async () => {
   await soon(() => name.inputValue()).toBe('ledger-web');
 });
 
+test('Enter, pressed twice or held on a command, sends nothing that was begun', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  await message(page).fill('Half a thought');
+  await command(page, 'pin');
+  await hasFocus(message(page));
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Control+k');
+  await page.getByRole('combobox', { name: 'Search and commands' }).fill('pin');
+  await page.keyboard.down('Enter');
+  await hasFocus(message(page));
+  await page.waitForTimeout(800);
+  await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
+  expect(await message(page).inputValue()).toBe('Half a thought');
+  await page.keyboard.type(', now whole');
+  await page.keyboard.press('Enter');
+  await soon(() => message(page).inputValue()).toBe('');
+});
+
 test('keys that lead elsewhere close the list of commands or messages that lies over it', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');

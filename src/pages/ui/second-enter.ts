@@ -1,0 +1,29 @@
+/** As long as desktops wait for the second half of a double click. */
+const DOUBLE_PRESS_MS = 500;
+const MESSAGE = '.composer textarea';
+
+/**
+ * Whoever presses Enter twice, or holds it, on a command or a choice that gives the keyboard back to the message must not send
+ * what they had begun there.
+ */
+export function dropSecondEnter(): void {
+  let first: KeyboardEvent | undefined;
+  const goOn = (): void => {
+    first = undefined;
+  };
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (event.key !== 'Enter') return goOn();
+      const isElsewhere = first !== undefined && first.target !== event.target;
+      const isSecond = event.repeat || event.timeStamp - (first?.timeStamp ?? 0) < DOUBLE_PRESS_MS;
+      if (isElsewhere && isSecond && event.target instanceof Element && event.target.matches(MESSAGE)) {
+        event.preventDefault();
+        event.stopImmediatePropagation();
+      } else if (!event.repeat) first = event;
+    },
+    true,
+  );
+  // Words may come without keys, by an input method or by voice.
+  addEventListener('input', goOn, true);
+}
