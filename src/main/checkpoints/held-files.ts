@@ -11,9 +11,9 @@ import { isAsNamed } from '../git/file-capture.ts';
 /** Whoever deletes more wants the room on the disk. */
 const MOST_BYTES = 2 * 1024 ** 3;
 
-/** When no other turn runs. */
-export function holdLargeFiles(blobs: StorageCheckpointBlobStore, before: CheckpointSnapshot): void {
-  letGo(blobs);
+/** When no other turn runs. Answers whether the status of a file may have changed by it. */
+export function holdLargeFiles(blobs: StorageCheckpointBlobStore, before: CheckpointSnapshot): boolean {
+  let isAnyTouched = letGo(blobs);
   let room = MOST_BYTES;
   const files = (before.unkept ?? [])
     .flatMap(({ path, reason }) => (reason === 'large' ? (fileAt(before, path) ?? []) : []))
@@ -23,10 +23,12 @@ export function holdLargeFiles(blobs: StorageCheckpointBlobStore, before: Checkp
     try {
       mkdirSync(folderOf(blobs), { recursive: true });
       linkSync(join(before.projectRoot, path), join(folderOf(blobs), hash));
+      isAnyTouched = true;
     } catch {
       // It is held already, or can't be.
     }
   }
+  return isAnyTouched;
 }
 
 /** Whether a large file that is known by this sign can be had again, as it was. */
@@ -59,16 +61,20 @@ export function keepHeld(blobs: StorageCheckpointBlobStore, changes: readonly Ch
  * When no turn needs them any more. In a repository, what is still in the project and as it was may keep its second name: git
  * reads a file again that gains or loses one.
  */
-export function letGo(blobs: StorageCheckpointBlobStore, everything = false): void {
+export function letGo(blobs: StorageCheckpointBlobStore, everything = false): boolean {
   const folder = folderOf(blobs);
+  let isAny = false;
   try {
     for (const name of readdirSync(folder)) {
       const path = join(folder, name);
-      if (everything || lstatSync(path).nlink === 1 || !isAsNamed(folder, name)) rmSync(path);
+      if (!everything && lstatSync(path).nlink > 1 && isAsNamed(folder, name)) continue;
+      rmSync(path);
+      isAny = true;
     }
   } catch {
     // Nothing was ever held, or the next turn lets go of it.
   }
+  return isAny;
 }
 
 const folderOf = (blobs: StorageCheckpointBlobStore): string => join(blobs.directoryPath(), 'held');

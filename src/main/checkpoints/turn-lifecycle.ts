@@ -87,8 +87,10 @@ export async function beginTurn(store: CheckpointStore, request: TurnStart): Pro
       },
       (captured) => store.saveRunning(captured),
     );
-    // To the turns that run, a file that gains a name now would seem to be somebody else's work.
-    if ((await store.activeTurnThreadIds(projectId)).size <= 1) holdLargeFiles(store.blobs(projectId), record.before);
+    // To the turns that run, a file that gains a name now would seem to be somebody else's work. This one has yet to look.
+    const isAlone = (await store.activeTurnThreadIds(projectId)).size <= 1;
+    if (isAlone && holdLargeFiles(store.blobs(projectId), record.before))
+      store.tracker(projectId).forgetScan(projectPath);
     return record;
   });
   try {

@@ -284,6 +284,11 @@ export class ChangeTrackingService {
       : this.#scans.run(projectPath, look);
   }
 
+  /** The app itself has touched files since: the next scan looks anew. */
+  forgetScan(projectPath: string): void {
+    this.#recentScans.delete(projectPath);
+  }
+
   /** The paths that were created, changed or deleted between two scans. */
   diffFingerprints(before: ProjectFingerprint, after: ProjectFingerprint): string[] {
     if (before.projectRoot !== after.projectRoot)

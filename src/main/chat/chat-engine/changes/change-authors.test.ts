@@ -637,6 +637,25 @@ test.concurrent('an undo leaves a file that the user has moved while the disk wa
   expect(readFileSync(join(turns.project, 'intro.md'), 'utf8')).toBe('by the agent');
 });
 
+test.concurrent('a large file that a new script of the agent replaces is on the card, and comes back', async () => {
+  await using turns = await startTurns();
+  turns.engine.state.agentProcesses = { ...NO_PROCESSES };
+  const large = join(turns.project, 'week.csv');
+  writeFileSync(large, 'measured');
+  truncateSync(large, 17 * 1024 ** 2);
+  const scene = await Scene.begin(turns);
+  scene.edit('clean.py');
+  await scene.pause();
+  await scene.run('python3 clean.py', () => {
+    scene.save('week.csv.new', 'cleaned');
+    scene.move('week.csv.new', 'week.csv');
+  });
+  const { changes, threadId, id } = await turns.finish(scene.turn);
+  expect(changes.map(({ path }) => path)).toEqual(['clean.py', 'week.csv']);
+  await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'before');
+  expect(readFileSync(large, 'utf8').slice(0, 8)).toBe('measured');
+});
+
 test.concurrent('photos that the user copies beside a turn do not fill the memory', async () => {
   await using turns = await startTurns();
   turns.engine.state.agentProcesses = { ...NO_PROCESSES };
