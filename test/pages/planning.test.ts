@@ -102,10 +102,17 @@ test('tasks are reached by arrow keys, changed while they are a draft, and signe
   );
   await page.getByRole('button', { name: 'Sign off' }).click();
   const question = page.getByRole('alertdialog', { name: 'Begin without what is not committed?' });
-  await question.getByText('1 file will be missing there: README.md').waitFor();
+  await question.getByText('What is new in 1 file will be missing there: README.md').waitFor();
   expect(await callsOf(page, 'agent:startAssignment')).toHaveLength(0);
+  await page.evaluate(() => standIn.failing.set('agent:startAssignment', 'Git doesn’t know who you are'));
   await question.getByRole('button', { name: 'Sign off' }).click();
-  await soon(() => callsOf(page, 'agent:startAssignment')).toHaveLength(1);
+  const refusal = page.getByText('Git doesn’t know who you are');
+  await refusal.waitFor();
+  await page.evaluate(() => standIn.failing.delete('agent:startAssignment'));
+  await page.getByRole('button', { name: 'Sign off' }).click();
+  await question.getByRole('button', { name: 'Sign off' }).click();
+  await soon(() => callsOf(page, 'agent:startAssignment')).toHaveLength(2);
+  await soon(() => refusal.count()).toBe(0);
 });
 
 test('who signs off by a key stays with the tasks, and hears that the work begins', async () => {

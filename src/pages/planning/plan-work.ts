@@ -48,9 +48,9 @@ export class PlanWork {
     return `${this.#thread.id} ${id}`;
   }
 
-  /** Undefined when it failed. */
-  do<T>(work: (...ids: Ids) => Promise<T>): Promise<T | undefined> {
-    return this.#workspace.notices.attempt(() => this.send(work));
+  /** Undefined when it failed. With a name, the notice of that goes once the same work succeeds. */
+  do<T>(work: (...ids: Ids) => Promise<T>, name?: string): Promise<T | undefined> {
+    return this.#workspace.notices.attempt(() => this.send(work), name && `${name} ${this.#thread.id}`);
   }
 
   /** For forms: fails with the reason. */
@@ -234,13 +234,14 @@ export class PlanWork {
   }
 
   async signOff(plan: AssignmentPlan): Promise<void> {
-    const start = () => this.do((...ids) => this.#workspace.api.invoke('agent:startAssignment', ...ids, plan.version));
+    const { api } = this.#workspace;
+    const start = () => this.do((...ids) => api.invoke('agent:startAssignment', ...ids, plan.version), 'sign-off');
     const left = await this.#leftBehind(plan);
     if (left.length === 0) await start();
     else
       this.#workspace.asked.set({
         title: 'Begin without what is not committed?',
-        text: `The workers’ own work trees hold only what is committed. ${count(left.length, 'file', 'files')} will be missing there: ${someOf(left)}.`,
+        text: `The workers’ own work trees hold only what is committed. What is new in ${count(left.length, 'file')} will be missing there: ${someOf(left)}.`,
         confirm: 'Sign off',
         run: () => void start(),
       });
