@@ -250,10 +250,10 @@ export class ChatEngineTurns extends EngineUnit {
     try {
       const records = await this.host.threadManager.loadMessageRecords(projectId, threadId);
       const told = new Set(waiting.map(({ id }) => id));
-      const messages = records.map(({ unread, ...message }) =>
-        unread && !told.has(message.id) ? { ...message, unread } : message,
-      );
-      const request = requestToContinue(messages, lastStop(this.host, threadId));
+      const others = records.filter(({ id }) => !told.has(id));
+      // An answer may have ended after they were said. They stand below it from now on.
+      const added = waiting.map(({ unread: _unread, ...message }) => message);
+      const request = requestToContinue([...others, ...added], lastStop(this.host, threadId));
       if (request) return { ...request, text: continuationRequestPrompt(request, nudge) };
     } catch (error) {
       this.host.log.dev('Continuation request relay skipped:', { projectId, threadId }, error);

@@ -698,6 +698,29 @@ test('an agent goes on after a restart with what the user had said to it on the 
   expect(driver.prompts[2]?.text).not.toContain('before you read it');
 });
 
+test('an agent that had answered as the app ended still hears what waited for that answer', async () => {
+  const driver = new ScriptedDriver();
+  driver.play((turn) => {
+    turn.accept();
+    turn.tool('bash', { command: 'tear down' });
+  });
+  await using running = await start(driver);
+  const { engine } = running;
+  const { threadManager } = engine;
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Tear the shed down');
+  await engine.steerPrompt(TEST_PROJECT, 'thread', 'No, leave the roof');
+  const at = Date.now() + 1;
+  const parts = [{ type: 'text', id: 'text', messageID: 'said', text: 'It is down.' }] as const;
+  await threadManager.upsertMessages(TEST_PROJECT, 'thread', [
+    { id: 'said', role: 'assistant', parts: [...parts], createdAt: at, completedAt: at },
+  ]);
+  engine.sessionRegistry.clear();
+  engine.sessionStatuses.clear();
+  driver.busySessions.clear();
+  await resumeRecoveredThreads(engine, [await threadManager.setStatus(TEST_PROJECT, 'thread', 'interrupted')]);
+  expect(driver.prompts[1]?.text).toContain('No, leave the roof');
+});
+
 test('what the user writes right after a restart is not interrupted by the work that goes on', async () => {
   const driver = new ScriptedDriver();
   driver.play(answer('Half'), (turn) => turn.accept());
