@@ -58,21 +58,27 @@ test('the palette does what the menus and the buttons do', async () => {
   await soon(() => name.inputValue()).toBe('ledger-web');
 });
 
-test('Enter, pressed twice or held on a command, sends nothing that was begun', async () => {
+test('Enter, pressed twice or held, sends nothing that was begun and changes no file that it opens', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');
   await message(page).fill('Half a thought');
   await command(page, 'pin');
-  await hasFocus(message(page));
   await page.keyboard.press('Enter');
-  await page.keyboard.press('Control+k');
-  await page.getByRole('combobox', { name: 'Search and commands' }).fill('pin');
+  expect(await message(page).inputValue()).toBe('Half a thought');
+
+  await page.keyboard.press('Control+Shift+Y');
+  await hasFocus(page.getByRole('tree', { name: 'Files' }));
+  await page.keyboard.press('End');
   await page.keyboard.down('Enter');
-  await hasFocus(message(page));
-  await page.waitForTimeout(800);
+  const file = page.getByRole('textbox', { name: /^Text of / });
+  await hasFocus(file);
+  const before = await file.textContent();
   await page.keyboard.down('Enter');
   await page.keyboard.up('Enter');
-  expect(await message(page).inputValue()).toBe('Half a thought');
+  expect(await file.textContent()).toBe(before);
+  expect(await page.getByText('not saved').count()).toBe(0);
+
+  await page.keyboard.press('Control+l');
   await page.keyboard.type(', now whole');
   await page.keyboard.press('Enter');
   await soon(() => message(page).inputValue()).toBe('');

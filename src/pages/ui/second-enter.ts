@@ -1,10 +1,10 @@
 /** As long as desktops wait for the second half of a double click. */
 const DOUBLE_PRESS_MS = 500;
-const MESSAGE = '.composer textarea';
+const TEXTS = 'textarea, [contenteditable]';
 
 /**
- * Whoever presses Enter twice, or holds it, on a command or a choice that gives the keyboard back to the message must not send
- * what they had begun there.
+ * Enter, pressed twice or held, is not meant for the text that gets the keyboard by it: it would send the message that was begun
+ * there, or put an empty line into the file that was opened.
  */
 export function dropSecondEnter(): void {
   let first: KeyboardEvent | undefined;
@@ -17,7 +17,7 @@ export function dropSecondEnter(): void {
       if (event.key !== 'Enter') return goOn();
       const isElsewhere = first !== undefined && first.target !== event.target;
       const isSecond = event.repeat || event.timeStamp - (first?.timeStamp ?? 0) < DOUBLE_PRESS_MS;
-      if (isElsewhere && isSecond && event.target instanceof Element && event.target.matches(MESSAGE)) {
+      if (isElsewhere && isSecond && event.target instanceof Element && event.target.matches(TEXTS)) {
         event.preventDefault();
         event.stopImmediatePropagation();
       } else if (!event.repeat) first = event;
