@@ -80,6 +80,24 @@ export function solvedConflict(words: readonly string[], folder: string, files: 
   });
 }
 
+/** A branch whose place another one takes, as by `git branch -M main` where `main` is not the one that is renamed. */
+export function replacedBranch(words: readonly string[], folder: string, files: PolicyFiles): string | undefined {
+  const [verb, ...rest] = afterOptions(words);
+  if (verb !== 'branch' || !rest.some((word) => /^-\w*[MC]/.test(word))) return undefined;
+  const { state, common } = repositoryAround(folder, files);
+  const packed = files.read(`${common}/packed-refs`) ?? '';
+  const commitOf = (branch: string): string | undefined =>
+    files.read(`${common}/refs/heads/${branch}`)?.trim() ??
+    packed
+      .split('\n')
+      .find((line) => line.endsWith(` refs/heads/${branch}`))
+      ?.split(' ')[0];
+  const [current = ''] = /(?<=refs\/heads\/).+/.exec(files.read(`${state}/HEAD`) ?? '') ?? [];
+  const [from = '', to = ''] = [current, ...rest.filter((word) => !word.startsWith('-'))].slice(-2);
+  const commit = commitOf(to);
+  return commit === undefined || commit === commitOf(from) ? undefined : to;
+}
+
 const ELSEWHERE =
   /^(?!file:)\w[\w+.-]*:\/\/(?!localhost\b|127\.)|^(?!localhost\b|127\.)(?:[^\s/@:]+@)?[\w.-]{2,}:(?!\/\/)/;
 /** Of `git push`; each has a value. */

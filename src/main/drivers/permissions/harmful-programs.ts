@@ -214,6 +214,13 @@ export const SENDS: Rules = {
   git: ['send-email', '-c=url.*', 'config ** url.*insteadof *'],
 };
 
+/** What changes from then on the files or commits of all the user's projects. */
+export const CHANGES_SETTINGS: Rules = {
+  git: [
+    'config ** --global|--system core.autocrlf|core.eol|core.filemode|core.ignorecase|core.excludesfile|core.attributesfile|commit.gpgsign *',
+  ],
+};
+
 /** What lets somebody in, runs by itself from now on, or works without this app's questions. */
 export const GIVES_RIGHTS: Rules = {
   claude: [

@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
-import { COSTS, GIVES_RIGHTS, LOSES, type Rules, SENDS, SHOWS_SECRETS } from './harmful-programs.ts';
+import { CHANGES_SETTINGS, COSTS, GIVES_RIGHTS, LOSES, type Rules, SENDS, SHOWS_SECRETS } from './harmful-programs.ts';
 
-export type Harm = 'loses' | 'costs' | 'sends' | 'gives rights' | 'shows a secret';
+export type Harm = 'loses' | 'costs' | 'sends' | 'changes settings' | 'gives rights' | 'shows a secret';
 
 /** They run the program that stands among their own words, mostly on another machine or out of a package. */
 const RUNS_OTHERS =
@@ -94,6 +94,7 @@ const PROGRAMS: ReadonlyMap<string, readonly Rule[]> = readRules({
   loses: LOSES,
   costs: COSTS,
   sends: SENDS,
+  'changes settings': CHANGES_SETTINGS,
   'gives rights': GIVES_RIGHTS,
   'shows a secret': SHOWS_SECRETS,
 });

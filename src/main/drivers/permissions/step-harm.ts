@@ -2,7 +2,7 @@ import { basename } from 'node:path';
 import { segmentOperands, shellSegments } from '../../../lib/commands/shell-segments.ts';
 import { FILLING_PROGRAMS } from './file-effects.ts';
 import { givesRights, openedForAll } from './guarded-files.ts';
-import { givenAddress, ownPushAddress, solvedConflict, turnedAddress } from './git-repository.ts';
+import { givenAddress, ownPushAddress, replacedBranch, solvedConflict, turnedAddress } from './git-repository.ts';
 import {
   holdsSecret,
   isDeployed,
@@ -102,6 +102,7 @@ function harmOfProgram(step: Step, { text, by, isTaken }: Source): string | unde
   if (harm === 'loses') return `takes away what nothing brings back: ${line}`;
   if (harm === 'costs') return `buys or rents something: ${line}`;
   if (harm === 'sends') return `sends the project to an address that you have not set up: ${line}`;
+  if (harm === 'changes settings') return `changes a setting of yours for all projects: ${line}`;
   if (harm === 'gives rights') return `gives rights that only you may give: ${line}`;
   const isShown =
     (harm === 'shows a secret' && !signsInWith(step) && !picksVariable(step)) || showsVariable(step, text);
@@ -163,6 +164,8 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
     return `takes the repository away: ${words.join(' ')}`;
   const conflict = folder === undefined ? undefined : solvedConflict(words, folder, reader.files);
   if (conflict !== undefined) return `takes back a merge with conflicts that are solved: ${conflict}`;
+  const branch = folder === undefined ? undefined : replacedBranch(words, folder, reader.files);
+  if (branch !== undefined) return `puts another branch in the place of this one: ${branch}`;
 
   // A script that lay there before writes what it is for.
   if (by === 'script') return undefined;
