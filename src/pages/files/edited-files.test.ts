@@ -165,6 +165,26 @@ test('what others write in other passages joins the text; of a passage that both
   }
 });
 
+test('what an agent writes joins a text that is being written, and a passage that both write waits for its save', async () => {
+  const { files, write, state, read, put } = openFile();
+  put('# Salt\n\nOne.\n\nTwo.');
+  await files.show('a.txt');
+  write('# Salt\n\nOne.\n\nTwo, I s');
+  put('# Salt\n\nOne, they say.\n\nTwo.');
+  await files.follow('a.txt');
+  const mine = '# Salt\n\nOne, they say.\n\nTwo, I s';
+  expect([state()?.editor?.sliceDoc(), state()?.dirty]).toEqual([mine, true]);
+
+  for (const theirs of ['# Salt\n\nOne.\n\nTwo, they say.', '', undefined]) {
+    put(theirs);
+    await files.follow('a.txt');
+    expect([state()?.editor?.sliceDoc(), state()?.theirs]).toEqual([mine, undefined]);
+  }
+  put('# Salt\n\nOne.\n\nTwo, they say.');
+  expect([await files.save('a.txt', mine), read()]).toEqual([false, '# Salt\n\nOne.\n\nTwo, they say.']);
+  expect(state()?.theirs?.offered).toBe(read());
+});
+
 test('a program that changes how lines end has changed nothing else', async () => {
   const { files, state, read, put } = openFile();
   put('One.\r\n\r\nTwo.\r\n\r\nThree.');

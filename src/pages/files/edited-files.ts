@@ -48,6 +48,10 @@ export type FileMap = ReadonlyMap<string, EditedFile>;
 /** Of the notice that a file was not saved. */
 const idOf = (path: string): string => `save ${path}`;
 
+/** Whether two have written in passages of their own, of a text that is still there. */
+const joinsAlone = (base: string, mine: string, theirs: string): boolean =>
+  !isAnotherText(base, theirs) && joinTexts(base, mine, theirs).isWhole;
+
 /** Whoever moved it has another copy now. */
 const wasGone = (path: string): string => `${path} had been moved or deleted. It is there again, with your text.`;
 
@@ -85,8 +89,11 @@ export class EditedFiles {
     if (path !== null) await this.refresh(path);
   }
 
-  /** What others write joins the text, and a passage that was changed here keeps its words until somebody has chosen. */
-  refresh(path: string): Promise<void> {
+  /**
+   * What others write joins the text, and a passage that was changed here keeps its words until somebody has chosen. Whoever is in
+   * the middle of a word is not asked: all of it waits then.
+   */
+  refresh(path: string, asks = true): Promise<void> {
     return this.#turns.run(path, async () => {
       const read = await this.#read(path);
       const known = this.all.get().get(path);
@@ -98,6 +105,8 @@ export class EditedFiles {
       if (known && (known.theirs ?? known.saved)?.revision === now?.revision && known.changedAt === changedAt) return;
       // Somebody may have begun to write while the disk answered.
       const { saved, editor, dirty = false } = this.all.get().get(path) ?? {};
+      if (dirty && !asks && !(saved && now && editor && joinsAlone(saved.content, editor.sliceDoc(), now.content)))
+        return;
       if (saved && now && (dirty ? !this.#disk.merges : editor)) await this.#join(path, saved, now);
       else if (!dirty) this.#change(path, { saved: now, changedAt, dirty });
     });
@@ -164,9 +173,10 @@ export class EditedFiles {
     };
   }
 
-  /** Agents write while somebody reads. Who writes too is told when saving, not in the middle of a word. */
+  /** Agents write while somebody reads or writes. What both wrote is asked about when saving. */
   async follow(path: string): Promise<void> {
-    if (this.all.get().get(path)?.dirty !== false || !this.#patience.isDue()) return;
+    const known = this.all.get().get(path);
+    if (!known || known.theirs || !this.#patience.isDue()) return;
     const changedAt = await this.#disk.changedAt(path).catch(() => undefined);
     // It may just be gone.
     const failure = changedAt === undefined ? await this.#disk.read(path).then(() => '', sentenceOf) : '';
@@ -176,7 +186,7 @@ export class EditedFiles {
     this.#writtenAt.set(path, changedAt);
     const shown = this.all.get().get(path)?.changedAt;
     // A picture or a document may be half written until it rests.
-    if (shown === undefined ? !rests : rests && changedAt !== shown) await this.refresh(path);
+    if (shown === undefined ? !rests : rests && changedAt !== shown) await this.refresh(path, false);
   }
 
   /** Whoever shows both versions tells whether one is chosen of each passage. */
