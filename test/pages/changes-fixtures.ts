@@ -158,6 +158,9 @@ const files = [
   change('openapi/webhooks.yaml', 'modified', 3, 0),
 ];
 
+/** A turn whose work is in another branch, too. */
+export const MERGED_TURN = 'merged';
+
 /** Somebody has changed the client since. */
 export function planUndo(turn: TurnCheckpointSummary | undefined, { paths }: UndoRequest = {}): UndoPlan {
   const open = (turn?.changes ?? [])
@@ -176,7 +179,7 @@ export function planUndo(turn: TurnCheckpointSummary | undefined, { paths }: Und
     others: ['Rotate the webhook secret'],
     unnamed,
     lostVersions: [],
-    committedTo: [],
+    committedTo: turn?.id === MERGED_TURN ? ['tdl/wrk-alder', 'tdl/plan'] : [],
     notKept: turn?.notKept ?? [],
   };
 }

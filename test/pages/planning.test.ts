@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { MERGED_TURN } from './changes-fixtures.ts';
 import { PageHost } from './open-pages.ts';
 import { callsOf, open, soon, threads } from './steps.ts';
 
@@ -297,6 +298,20 @@ test('a task that is stuck goes on or is handed back, and a plan that is signed 
   await page.getByText('“Watch the folder and swap on change” comes first').waitFor();
   await page.getByRole('button', { name: 'Resume the Assignment' }).click();
   await soon(() => callsOf(page, 'agent:resumeAssignmentAttention')).toHaveLength(2);
+});
+
+test('an undo of what a plan has taken in leads on to who takes it out there', async () => {
+  const page = await plan('Rotate certificates');
+  await page.evaluate((id) => {
+    const turn = standIn.world.turns['fastify']?.[1];
+    if (turn) standIn.world.turns['worker-a'] = [{ ...turn, id, threadId: 'worker-a' }];
+    standIn.changeThread('worker-a', { workingDirectory: '/home/maria/trees/wrk-alder' });
+  }, MERGED_TURN);
+  await page.getByRole('group', { name: 'Tasks' }).getByRole('button', { name: 'Load certificates' }).click();
+  await page.getByRole('button', { name: 'Open its thread' }).click();
+  await page.getByRole('tabpanel').getByRole('button', { name: 'Undo this turn' }).click();
+  const question = page.getByRole('alertdialog', { name: 'Undo this turn?' });
+  await question.getByText('to have it taken out there, too, tell the Sr. Engineer.').waitFor();
 });
 
 test('a revision that changed nothing says so', async () => {

@@ -5,7 +5,8 @@ import { CHANGED_SINCE } from '../../lib/types/turn-undo.ts';
 import type { Changes, UndoQuestion } from './changes.ts';
 import { anywayInWords, doneAgainInstead } from './change-names.ts';
 import { nameOf } from '../files/path-names.ts';
-import { useStore } from '../state/store.ts';
+import { useSelected, useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { useReturningFocus } from '../ui/use-returning-focus.ts';
 import { useWhen } from '../ui/use-now.ts';
@@ -20,7 +21,8 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
   const when = useWhen();
   const text = useId();
   useReturningFocus();
-  const { turn, side, file, paths, sure, left } = question;
+  const { turn, side, file, paths, sure, left, committedTo } = question;
+  const isInOwnTree = useIsWorkerInOwnTree(turn.threadId);
   const isUndo = side === 'before';
   const run = (chosen: readonly string[], anyway?: boolean) =>
     void (isUndo ? changes.undo(turn, chosen, anyway) : changes.redo(turn, chosen, anyway));
@@ -60,6 +62,10 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
           leftInWords(left, isUndo ? 'this turn' : 'this turn was undone'),
           paths.length > 0 && changes.hasMoved && 'It changes the files on this computer, not on the other machine.',
           warningsOf(question),
+          // A review that passes merges the worker's branch, and an undo reaches only the files in its own tree.
+          isInOwnTree &&
+            committedTo.length > 1 &&
+            'It is part of the plan’s result already: to have it taken out there, too, tell the Sr. Engineer.',
         ]
           .filter(Boolean)
           .join(' ')}
@@ -97,4 +103,14 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
       ))}
     </div>
   );
+}
+
+function useIsWorkerInOwnTree(threadId: string): boolean {
+  return useSelected(useWorkspace().threads.all, (all) => {
+    const worker = all.get(threadId);
+    const lead = all.get(worker?.coordinatorThreadId ?? '');
+    return (
+      worker?.assignmentRole === 'worker' && lead !== undefined && worker.workingDirectory !== lead.workingDirectory
+    );
+  });
 }
