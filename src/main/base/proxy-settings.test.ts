@@ -27,12 +27,19 @@ test.each([
 });
 
 test('the proxy of a network that somebody has left is told from the address that they asked for', () => {
-  const environment = { HTTPS_PROXY: 'http://ada:secret@proxy.example:8080', http_proxy: 'http://127.0.0.1:3128' };
+  const environment = {
+    HTTPS_PROXY: 'http://ada:secret@proxy.example:8080',
+    http_proxy: 'http://127.0.0.1:3128',
+    NO_PROXY: 'localhost,127.0.0.1',
+  };
   const explain = (failure: string) => explainConnection(namingProxy(failure, environment));
   expect(explain('getaddrinfo ENOTFOUND proxy.example')).toMatch(
     /^The proxy proxy\.example:8080, .* remove that variable/,
   );
   expect(explain('connect ECONNREFUSED 127.0.0.1:3128')).toMatch(/^The proxy 127\.0\.0\.1:3128, /);
+  // A network that wants a sign-in gives its own address to each name.
+  expect(explain('Connection error.: connect ECONNREFUSED 192.0.2.1:8080')).toMatch(/^The proxy proxy\.example:8080, /);
+  expect(explain('connect ECONNREFUSED 127.0.0.1:8080')).toMatch(/^Nobody answers at 127\.0\.0\.1:8080/);
   const timeout = 'Request timed out.: Connect Timeout Error (attempted address: 127.0.0.1:3128, timeout: 10000ms)';
   expect(explain(timeout)).toMatch(/^The proxy 127\.0\.0\.1:3128, /);
   expect(explain(timeout.replace('3128', '443'))).toMatch(/^No answer came in time/);

@@ -1,4 +1,5 @@
 import { setGlobalProxyFromEnv } from 'node:http';
+import { isIP } from 'node:net';
 import { NO_PROXY_AT, speaksNoHttps } from '../../lib/connection-failure.ts';
 import { errorText } from '../../lib/error-text.ts';
 import type { Environment } from './node-versions.ts';
@@ -44,14 +45,21 @@ export function namingProxy(failure: string, environment: Environment = process.
     /\b(?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ETIMEDOUT|E(?:HOST|NET)UNREACH|attempted address:) ([\w.:-]*\w)/.exec(
       failure,
     ) ?? [];
+  // Of a proxy that has a name, a refusal tells only the number behind it. What is asked directly may have the same port.
+  const [, number = '', itsPort] = /^(.+):(\d+)$/.exec(silent ?? '') ?? [];
+  const exceptions = `${environment['NO_PROXY']},${environment['no_proxy']}`.split(',');
+  const isBehindName = isIP(number) !== 0 && !exceptions.includes(number);
   const lost = PROXIES.map((name) => environment[name] ?? '')
     .filter((address) => URL.canParse(address))
     .map((address) => new URL(address))
-    .find(
-      ({ hostname, port, protocol }) =>
-        [hostname, `${hostname}:${port || (protocol === 'https:' ? 443 : 80)}`].includes(silent ?? '') ||
+    .find(({ hostname, port, protocol }) => {
+      const knownPort = port || (protocol === 'https:' ? '443' : '80');
+      return (
+        [hostname, `${hostname}:${knownPort}`].includes(silent ?? '') ||
+        (isBehindName && isIP(hostname) === 0 && itsPort === knownPort) ||
         // Few proxies do, and this one is asked first.
-        (protocol === 'https:' && speaksNoHttps(failure)),
-    );
+        (protocol === 'https:' && speaksNoHttps(failure))
+      );
+    });
   return lost ? `${NO_PROXY_AT} ${lost.host}: ${failure}` : failure;
 }
