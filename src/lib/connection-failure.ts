@@ -12,6 +12,10 @@ export const UNTRUSTED_CERTIFICATE = `The connection is signed by an authority t
 /** Certificates are held against this system's clock, which may be the one that is wrong. */
 const WRONG_TIME = /certificate:? (?:has |is )?(?:expired|not ?(?:yet ?valid|valid ?yet))/i;
 
+/** Many a network lets no request out before its page was seen. It may as well be a weak signal, so it is waited out. */
+const MAY_HAVE_PAGE =
+  'In a hotel or a café, http://example.com shows whether the network has a page to agree to first.';
+
 const MAY_WANT_SIGN_IN = `The network may want you to sign in first: ${FIND_SIGN_IN}. Otherwise check`;
 const NO_ANSWER = "What came back is no model's answer.";
 /** A web page came where an answer should be, such as that of a hotel's network. */
@@ -43,7 +47,6 @@ export function isForSystemSettings(text: string): boolean {
   );
 }
 
-/** Who swallows all requests may be a network that wants a sign-in. It may as well be a weak signal, so it is waited out. */
 const NO_ANSWER_IN_TIME =
   /^(?:[\w ]*error\W+)?Request timed out\b|(?:Connect|Headers) Timeout Error|\bconnect ETIMEDOUT\b/i;
 
@@ -66,12 +69,15 @@ export function explainConnection(text: string): string | undefined {
   if (proxy)
     return `The proxy ${proxy}, which HTTPS_PROXY or HTTP_PROXY names, cannot be reached. If it belongs to a network that you have left, remove that variable, then start ${APP_NAME} again.`;
   if (speaksNoHttps(text)) return 'What answers there speaks no https. Check the address and its port.';
-  if (NO_ANSWER_IN_TIME.test(text))
-    return 'No answer came in time. Check your connection. In a hotel or a café, http://example.com shows whether the network wants a sign-in first.';
+  if (NO_ANSWER_IN_TIME.test(text)) return `No answer came in time. Check your connection. ${MAY_HAVE_PAGE}`;
   const [, host] = /getaddrinfo (?:ENOTFOUND|EAI_AGAIN) ([\w.-]+)/.exec(text) ?? [];
   if (host)
     return `${host} was not found. Check the address and your connection. If this network has a proxy, HTTPS_PROXY must name it.`;
-  if (/other side closed|socket hang up|Body Timeout Error|\bECONNRESET\b/.test(text)) return CONNECTION_LOST;
+  // The request had got out.
+  if (/^terminated\b|other side closed|socket hang up|Body Timeout Error/.test(text)) return CONNECTION_LOST;
+  if (/disconnected before secure TLS|\bECONNRESET\b/.test(text)) return `${CONNECTION_LOST} ${MAY_HAVE_PAGE}`;
   const [, place] = /connect ECONNREFUSED ([\w.:]+:\d+)/.exec(text) ?? [];
+  // Nobody gives the port of ordinary sites, and their servers seldom rest.
+  if (place?.endsWith(':443')) return `Nobody answers at ${place}. Check the address. ${MAY_HAVE_PAGE}`;
   return place && `Nobody answers at ${place}. Check the address with its port, and whether its server runs.`;
 }

@@ -193,13 +193,16 @@ test('a bare failure becomes an issue a person can read', () => {
     ['Connection error.: Headers Timeout Error (UND_ERR_HEADERS_TIMEOUT)', 'No answer came in time.'],
     ['API Error: Request timed out.', 'http://example.com shows whether'],
     ['connect ETIMEDOUT 192.0.2.1:443', 'No answer came in time.'],
+    ['Connection error.: connect ECONNREFUSED 192.0.2.1:443', 'http://example.com shows whether'],
+    ['Client network socket disconnected before secure TLS connection was established', 'http://example.com shows'],
+    ['Connection error.: read ECONNRESET', 'http://example.com shows whether'],
     ['Connection error.: Proxy response (502) !== 200 when HTTP Tunneling', 'proxy lets nobody through'],
-  ])
-    expect(harnessFailureIssue(words, 'pi')).toMatchObject({
-      kind: 'network',
-      message: expect.stringContaining(message ?? ''),
-      rawError: words,
-    });
+  ]) {
+    const issue = harnessFailureIssue(words, 'pi');
+    expect(issue).toMatchObject({ kind: 'network', message: expect.stringContaining(message ?? ''), rawError: words });
+    // After a restart only the message is left, which must not read as a sign-in to the provider.
+    expect.soft(classifyProviderIssue(issue.message), issue.message).not.toBe('authentication');
+  }
 });
 
 test.each([
