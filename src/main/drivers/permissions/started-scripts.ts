@@ -58,7 +58,7 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
     return operands[0] === undefined ? [] : [{ text: operands[0], folder }];
   const isShell = RUNS_SHELL.test(program) || program === 'source' || program === '.';
   const isRunner = isShell || RUNS_LANGUAGE.test(program);
-  const file = isRunner ? operands.find((word) => word !== 'run') : program;
+  const file = isRunner ? operands.find((word) => !/^(?:run|watch)$/.test(word)) : program;
   if (!file) return [];
   // Without a folder it may be one that the project brings along. Some runners take a file by its bare name.
   const written = resolvePath(folder, isRunner || /[/.]/.test(file) ? file : `node_modules/.bin/${file}`);
