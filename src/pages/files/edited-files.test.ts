@@ -167,22 +167,19 @@ test('what others write in other passages joins the text; of a passage that both
 
 test('what an agent writes joins a text that is being written, and a passage that both write waits for its save', async () => {
   const { files, write, state, read, put } = openFile();
-  put('# Salt\n\nOne.\n\nTwo.');
+  const text = (...paragraphs: string[]) => ['# Salt', ...paragraphs, 'Three.', 'Four.'].join('\n\n');
+  put(text('One.', 'Two.'));
   await files.show('a.txt');
-  write('# Salt\n\nOne.\n\nTwo, I s');
-  put('# Salt\n\nOne, they say.\n\nTwo.');
-  await files.follow('a.txt');
-  const mine = '# Salt\n\nOne, they say.\n\nTwo, I s';
-  expect([state()?.editor?.sliceDoc(), state()?.dirty]).toEqual([mine, true]);
-
-  for (const theirs of ['# Salt\n\nOne.\n\nTwo, they say.', '', undefined]) {
-    put(theirs);
+  write(text('One.', 'Two, I s'));
+  const theirs = text('One, they say.', 'Two, they say.');
+  const joined = text('One, they say.', 'Two, I s');
+  for (const now of [text('One, they say.', 'Two.'), theirs, '', undefined, theirs]) {
+    put(now);
     await files.follow('a.txt');
-    expect([state()?.editor?.sliceDoc(), state()?.theirs]).toEqual([mine, undefined]);
+    expect([state()?.editor?.sliceDoc(), state()?.theirs, state()?.dirty]).toEqual([joined, undefined, true]);
   }
-  put('# Salt\n\nOne.\n\nTwo, they say.');
-  expect([await files.save('a.txt', mine), read()]).toEqual([false, '# Salt\n\nOne.\n\nTwo, they say.']);
-  expect(state()?.theirs?.offered).toBe(read());
+  expect([await files.save('a.txt', joined), read()]).toEqual([false, theirs]);
+  expect(state()?.theirs?.offered).toBe(theirs);
 });
 
 test('a program that changes how lines end has changed nothing else', async () => {

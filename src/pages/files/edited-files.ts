@@ -48,10 +48,6 @@ export type FileMap = ReadonlyMap<string, EditedFile>;
 /** Of the notice that a file was not saved. */
 const idOf = (path: string): string => `save ${path}`;
 
-/** Whether two have written in passages of their own, of a text that is still there. */
-const joinsAlone = (base: string, mine: string, theirs: string): boolean =>
-  !isAnotherText(base, theirs) && joinTexts(base, mine, theirs).isWhole;
-
 /** Whoever moved it has another copy now. */
 const wasGone = (path: string): string => `${path} had been moved or deleted. It is there again, with your text.`;
 
@@ -91,7 +87,7 @@ export class EditedFiles {
 
   /**
    * What others write joins the text, and a passage that was changed here keeps its words until somebody has chosen. Whoever is in
-   * the middle of a word is not asked: all of it waits then.
+   * the middle of a word is asked when saving.
    */
   refresh(path: string, asks = true): Promise<void> {
     return this.#turns.run(path, async () => {
@@ -105,9 +101,9 @@ export class EditedFiles {
       if (known && (known.theirs ?? known.saved)?.revision === now?.revision && known.changedAt === changedAt) return;
       // Somebody may have begun to write while the disk answered.
       const { saved, editor, dirty = false } = this.all.get().get(path) ?? {};
-      if (dirty && !asks && !(saved && now && editor && joinsAlone(saved.content, editor.sliceDoc(), now.content)))
-        return;
-      if (saved && now && (dirty ? !this.#disk.merges : editor)) await this.#join(path, saved, now);
+      // An agent may be about to give the files each other's names.
+      if (dirty && !asks && saved && now && isAnotherText(saved.content, now.content)) return;
+      if (saved && now && (dirty ? !this.#disk.merges : editor)) await this.#join(path, saved, now, asks);
       else if (!dirty) this.#change(path, { saved: now, changedAt, dirty });
     });
   }
@@ -126,7 +122,7 @@ export class EditedFiles {
   }
 
   /** Brings what others made of a text into what it has become here, and answers that unless both wrote in one passage. */
-  async #join(path: string, began: ProjectTextFile, now: ProjectTextFile): Promise<string | undefined> {
+  async #join(path: string, began: ProjectTextFile, now: ProjectTextFile, asks = true): Promise<string | undefined> {
     const isLost = this.all.get().get(path)?.dirty && isAnotherText(began.content, now.content);
     const movedTo = isLost ? await this.#find(path, began) : undefined;
     const { editor, recovered, dirty } = this.all.get().get(path) ?? {};
@@ -144,7 +140,7 @@ export class EditedFiles {
     const { text, base, isWhole } = joinTexts(from.content, mine, now.content);
     const shown = text === mine ? { editor, recovered } : this.#write(path, text, 'join');
     if (text !== mine) this.#joins.set(path, (this.#joins.get(path) ?? 0) + 1);
-    const theirs = isWhole ? undefined : { ...now, offered: joinTexts(base, now.content, text).text };
+    const theirs = isWhole || !asks ? undefined : { ...now, offered: joinTexts(base, now.content, text).text };
     const saved = isWhole ? now : { ...from, content: base };
     this.#change(path, { saved, ...shown, dirty: text !== now.content, theirs });
     if (text !== now.content) this.#keepUnsaved(path, saved, () => text);
