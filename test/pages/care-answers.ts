@@ -87,7 +87,7 @@ export function careAnswers(standIn: StandIn): Handlers {
     area(
       'projects',
       'Project data',
-      'Checkpoints, blobs, design history and attachments for the projects you opened. Removing a project removes its data.',
+      'Earlier versions of changed files for Undo, design history and attachments. Deleting a thread removes the versions that only it needs, removing a project all of its data.',
       4.2 * GB,
     ),
   ];

@@ -79,7 +79,7 @@ const AREAS: readonly StorageArea[] = [
     action: null,
     actionLabel: null,
     detail:
-      'Checkpoints, blobs, design history and attachments for the projects you opened. Removing a project removes its data.',
+      'Earlier versions of changed files for Undo, design history and attachments. Deleting a thread removes the versions that only it needs, removing a project all of its data.',
     paths: ['projects', 'projects-gh', 'assistants'],
   },
   {
