@@ -286,6 +286,7 @@ export class ChangeTrackingService {
 
   /** The app itself has touched files since: the next scan looks anew. */
   forgetScan(projectPath: string): void {
+    this.#scans.forget(projectPath);
     this.#recentScans.delete(projectPath);
   }
 
