@@ -3,7 +3,7 @@ import { withPlainSigns } from '../../../lib/commands/shell-words.ts';
 import { isAbsolutePath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles, RefusedCommand } from '../../../lib/types/permission.ts';
 import { commandWordsOf, functionsIn, givenText, writtenBy } from './command-words.ts';
-import { withOwnValues } from './own-values.ts';
+import { withoutUnset, withOwnValues } from './own-values.ts';
 import type { Script } from './program-texts.ts';
 
 const MAX_LATER = 8;
@@ -115,7 +115,11 @@ export function* stepsIn(text: string, folder: string, reader: FileReader): Gene
     if ((reader.steps += 1) > MAX_STEPS) return;
     if (segment.text.startsWith('(')) outer.push(at);
     const words = commandWordsOf(segment);
-    if (words[0] === 'cd' || words[0] === 'pushd') at = enter(at, words[1] ?? '~', home);
+    if (words[0] === 'cd' || words[0] === 'pushd') {
+      // Without quotes, a variable that nobody sets leaves no operand.
+      const isEmpty = /^\$/.test(words[1] ?? '') && withoutUnset(`${words[1]}/`, reader.seen) === '/';
+      at = enter(at, isEmpty && !segment.text.includes('"$') ? '~' : (words[1] ?? '~'), home);
+    }
     const source = segment.joint === '|' ? segments[index - 1] : undefined;
     const later = segments.slice(index + 1, index + 1 + MAX_LATER);
     const body = functions.get(words[0] ?? '');
