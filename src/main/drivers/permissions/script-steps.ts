@@ -116,9 +116,10 @@ export function* stepsIn(text: string, folder: string, reader: FileReader): Gene
     if (segment.text.startsWith('(')) outer.push(at);
     const words = commandWordsOf(segment);
     if (words[0] === 'cd' || words[0] === 'pushd') {
+      const [, place = '~'] = words;
       // Without quotes, a variable that nobody sets leaves no operand.
-      const isEmpty = /^\$/.test(words[1] ?? '') && withoutUnset(`${words[1]}/`, reader.seen) === '/';
-      at = enter(at, isEmpty && !segment.text.includes('"$') ? '~' : (words[1] ?? '~'), home);
+      const isEmpty = place !== '/' && !segment.text.includes('"$') && withoutUnset(`${place}/`, reader.seen) === '/';
+      at = enter(at, isEmpty ? '~' : place, home);
     }
     const source = segment.joint === '|' ? segments[index - 1] : undefined;
     const later = segments.slice(index + 1, index + 1 + MAX_LATER);
