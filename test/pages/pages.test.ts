@@ -334,13 +334,15 @@ describe('drafts', () => {
     await soon(() => message(page).inputValue()).toBe('Sum them up');
   });
 
-  test('what is chosen after asking for a new thread is for that one, and its list stays open as it comes', async () => {
+  test('what is chosen and written after asking for a new thread is for that one, and its list stays open as it comes', async () => {
     const page = await host.open({ scenario: 'busy' });
     await open(page, 'Upgrade Fastify');
     await page.evaluate(() => standIn.held.set('thread:create', Promise.withResolvers()));
     await page.getByRole('button', { name: 'New thread', exact: true }).click();
     await page.getByRole('combobox', { name: 'Agent' }).click();
     await page.getByRole('option', { name: 'Codex' }).click();
+    await message(page).click();
+    await page.keyboard.type('Count');
     await page.getByRole('combobox', { name: 'Permissions' }).click();
     await page.getByRole('option', { name: 'Full Access' }).hover();
     await page.evaluate(() => standIn.held.get('thread:create')?.resolve());
@@ -351,8 +353,10 @@ describe('drafts', () => {
       [...its, { harnessId: 'codex' }],
       [...its, { harnessId: 'codex', permissionLevel: 'full_access' }],
     ]);
-    await page.keyboard.type('Go on');
-    await soon(() => message(page).inputValue()).toBe('Go on');
+    await page.keyboard.type(' all');
+    await soon(() => message(page).inputValue()).toBe('Count all');
+    await open(page, 'Upgrade Fastify');
+    await soon(() => message(page).inputValue()).toBe('');
   });
 
   test('what is typed while a chosen folder is opened waits for its thread', async () => {

@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { useReturningFocus } from '../ui/use-returning-focus.ts';
@@ -11,7 +11,19 @@ export function EarlyWordsField() {
 }
 
 function Field({ text }: { text: string }) {
-  const { composer, earlyWords } = useWorkspace();
+  const workspace = useWorkspace();
+  const { composer, earlyWords, navigation } = workspace;
+  const field = useRef<HTMLTextAreaElement>(null);
+  // Until then the composer of the thread before stands there. Whoever opens another thread meanwhile writes to that one.
+  useEffect(() => {
+    const { turns } = navigation.whereabouts;
+    const takeOver = ({ target }: FocusEvent) => {
+      const isMessage = target instanceof HTMLTextAreaElement && target.closest('.composer') !== null;
+      if (isMessage && workspace.isBeginning && navigation.whereabouts.turns === turns) field.current?.focus();
+    };
+    document.addEventListener('focusin', takeOver);
+    return () => document.removeEventListener('focusin', takeOver);
+  }, [workspace, navigation]);
   // The words go on in the composer, also when the new thread was open already.
   useEffect(
     () => () => {
@@ -22,6 +34,7 @@ function Field({ text }: { text: string }) {
   useReturningFocus();
   return (
     <textarea
+      ref={field}
       className="early-words"
       autoFocus
       aria-label="First words of the new thread"

@@ -352,6 +352,11 @@ export class Workspace {
     if (thread) this.navigation.arriveAt(thread.id, from);
   }
 
+  /** Whether a new thread is being made. */
+  get isBeginning(): boolean {
+    return this.#beginning.size > 0;
+  }
+
   /** What is chosen from the moment a new thread is asked for until it is there is for that one. */
   async meant(thread: Thread): Promise<Thread> {
     const [begun] = await Promise.all(this.#beginning.values());
