@@ -22,6 +22,6 @@ export interface DirectoryPreviews {
   rootForOrigin(origin: string): string | undefined;
   /** What the app writes to these files next, open pages were told already: they are not out of date. */
   expectWrites(root: string, paths: readonly string[]): void;
-  /** The folder has moved; its server goes on at the same origin. */
+  /** The folder has moved; the servers of it and of those in it go on at the same origins. */
   relocate(from: string, to: string): Promise<void>;
 }

@@ -64,10 +64,12 @@ test('pages of a folder that was moved away are told when it is back', async () 
 
 test('a moved folder keeps its address, and a taken port is no failure', async () => {
   const first = await previews.open(join(home, 'shop'));
+  const inner = await previews.open(join(home, 'shop/parts'));
   renameSync(join(home, 'shop'), join(home, 'store'));
   await previews.relocate(first.root, join(home, 'store'));
   expect(await read(`${first.url}index.html`)).toBe('one');
   expect(previews.registrationFor(first.root)).toBeUndefined();
+  expect(previews.registrationFor(join(home, 'store/parts'))?.port).toBe(inner.port);
   expect(previews.rootForOrigin(new URL(first.url).origin)).toBe(join(home, 'store'));
   await expect(previews.relocate(join(home, 'store'), join(home, 'none'))).rejects.toThrow('ENOENT');
   expect(await read(`${first.url}index.html`)).toBe('one');

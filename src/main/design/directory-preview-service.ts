@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises';
-import { basename } from 'node:path';
+import { basename, join, relative } from 'node:path';
 import { webOrigin } from '../../lib/browser/addresses.ts';
+import { isInside } from '../base/contained-path.ts';
 import { Hook } from '../base/hook.ts';
 import type { DirectoryPreviews, PreviewRegistration } from '../core/directory-previews.ts';
 import { appServiceRegistry, type AppServiceRegistry } from '../system/app-service-registry.ts';
@@ -50,8 +51,17 @@ export class DirectoryPreviewService implements DirectoryPreviews {
   }
 
   async relocate(from: string, to: string): Promise<void> {
-    const served = this.#served.get(from);
-    if (!served) return;
+    for (const [root, served] of [...this.#served])
+      if (isInside(from, root)) await this.#move(root, served, join(to, relative(from, root)));
+  }
+
+  async dispose(): Promise<void> {
+    const all = [...this.#served.values()];
+    this.#served.clear();
+    await Promise.all(all.map((served) => this.#end(served)));
+  }
+
+  async #move(from: string, served: Served, to: string): Promise<void> {
     await served.server.relocate(to);
     const root = served.server.canonicalRoot;
     const former = this.#served.get(root);
@@ -59,12 +69,6 @@ export class DirectoryPreviewService implements DirectoryPreviews {
     this.#served.set(root, served);
     this.#register(served);
     if (former && former !== served) await this.#end(former);
-  }
-
-  async dispose(): Promise<void> {
-    const all = [...this.#served.values()];
-    this.#served.clear();
-    await Promise.all(all.map((served) => this.#end(served)));
   }
 
   #add(root: string, port: number | null | undefined): Served {

@@ -105,6 +105,7 @@ async function start(databasePath = ':memory:') {
       },
     },
     projectTrust: { followProject: async (...moved: string[]) => void followed.push(moved) },
+    directoryPreviewService: { relocate: async (...moved: string[]) => void followed.push(moved) },
     database,
     openWith: new OpenWithService(),
     work: { list: async () => work },
@@ -270,6 +271,7 @@ test('a project whose folder was moved is missed, and found where it lies now', 
     [
       [path, moved],
       [id, path],
+      [path, moved],
     ],
   ]);
 });

@@ -11,16 +11,17 @@ export interface ProjectMoveServices extends ProjectWork {
   };
   scopeWorktrees: { followProject(projectId: string, from: string): Promise<void> };
   projectTrust: { followProject(from: string, to: string): Promise<void> };
+  directoryPreviewService: { relocate(from: string, to: string): Promise<void> };
   database: Parameters<typeof moveProjectRows>[0];
 }
 
-/** The project's folder lies elsewhere now: its work trees, its threads, what they hold and what was allowed follow. */
+/** The project's folder lies elsewhere now: its work trees, its threads, what they hold, what was allowed and the pages that are open follow. */
 export async function moveProject(
   services: ProjectMoveServices,
   before: Project,
   input: UpdateProjectInput & { path: string },
 ): Promise<Project> {
-  const { projectManager, scopeWorktrees, projectTrust, database } = services;
+  const { projectManager, scopeWorktrees, projectTrust, directoryPreviewService, database } = services;
   const { id, path: from } = before;
   // A turn that waits would go on where the folder was.
   const work = await workInProject(services, id, ({ workingDirectory }) => workingDirectory === from);
@@ -31,5 +32,7 @@ export async function moveProject(
   const project = await projectManager.updateProject(id, input);
   if (hasFolderHere(before)) await projectTrust.followProject(from, input.path);
   await scopeWorktrees.followProject(id, from);
+  // A page whose own folder didn't come along says itself that it is gone.
+  await directoryPreviewService.relocate(from, input.path).catch(() => undefined);
   return project;
 }
