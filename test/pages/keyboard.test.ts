@@ -58,7 +58,7 @@ test('the palette does what the menus and the buttons do', async () => {
   await soon(() => name.inputValue()).toBe('ledger-web');
 });
 
-test('Enter, pressed twice or held, sends nothing that was begun and changes no file that it opens', async () => {
+test('Enter, pressed twice or held, acts once: it sends nothing that was begun and changes no file that it opens', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');
   await message(page).fill('Half a thought');
@@ -77,6 +77,12 @@ test('Enter, pressed twice or held, sends nothing that was begun and changes no 
   await page.keyboard.up('Enter');
   expect(await file.textContent()).toBe(before);
   expect(await page.getByText('not saved').count()).toBe(0);
+
+  const wide = page.getByRole('button', { name: 'Widen the dock' });
+  await wide.focus();
+  for (let held = 0; held < 4; held++) await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
+  await soon(() => wide.getAttribute('aria-pressed')).toBe('true');
 
   await page.keyboard.press('Control+l');
   await page.keyboard.type(', now whole');

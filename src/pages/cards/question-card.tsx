@@ -139,7 +139,7 @@ export function QuestionCard({
                 onClick={() => choose(option.label)}
                 onKeyDown={(event) => {
                   // Whoever has clicked an option sends it like one that was chosen by its number.
-                  if (event.key !== 'Enter' || event.repeat || !chosen.includes(option.label)) return;
+                  if (event.key !== 'Enter' || !chosen.includes(option.label)) return;
                   event.preventDefault();
                   void go();
                 }}

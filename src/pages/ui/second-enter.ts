@@ -1,23 +1,29 @@
 /** As long as desktops wait for the second half of a double click. */
 const DOUBLE_PRESS_MS = 500;
 const TEXTS = 'textarea, [contenteditable]';
+const BUTTONS = 'button, summary, a';
 
 /**
  * Enter, pressed twice or held, is not meant for the text that gets the keyboard by it: it would send the message that was begun
- * there, or put an empty line into the file that was opened.
+ * there, or put an empty line into the file that was opened. Nor does a button that is held act again and again: what it had
+ * undone would be done again.
  */
 export function dropSecondEnter(): void {
   let first: KeyboardEvent | undefined;
   const goOn = (): void => {
     first = undefined;
   };
+  const isSecond = ({ target, timeStamp, repeat }: KeyboardEvent): boolean => {
+    if (!(target instanceof Element)) return false;
+    const isElsewhere = first !== undefined && first.target !== target;
+    if (repeat) return isElsewhere || target.matches(BUTTONS);
+    return isElsewhere && timeStamp - (first?.timeStamp ?? 0) < DOUBLE_PRESS_MS && target.matches(TEXTS);
+  };
   addEventListener(
     'keydown',
     (event) => {
       if (event.key !== 'Enter') return goOn();
-      const isElsewhere = first !== undefined && first.target !== event.target;
-      const isSecond = event.repeat || event.timeStamp - (first?.timeStamp ?? 0) < DOUBLE_PRESS_MS;
-      if (isElsewhere && isSecond && event.target instanceof Element && event.target.matches(TEXTS)) {
+      if (isSecond(event)) {
         event.preventDefault();
         event.stopImmediatePropagation();
       } else if (!event.repeat) first = event;
