@@ -220,7 +220,7 @@ export class PlayedAgent extends ScriptedDriver {
     const said = askedIn(text).replaceAll(ANSWERS, '');
     // It says again what an agent may have missed as the app ended, or was kept from by its provider.
     const again = wordsIn(
-      /^(The app ended right after|You were asked this before).*User message:/s.exec(said)?.[0] ?? '',
+      /^(The app ended right after|You were asked this before).*(User message:|\n\nGo on with)/s.exec(said)?.[0] ?? '',
     );
     const { journal } = computer;
     const { heard, pawns, promised, sent } = journal;
