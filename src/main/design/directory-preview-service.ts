@@ -51,8 +51,8 @@ export class DirectoryPreviewService implements DirectoryPreviews {
   }
 
   async relocate(from: string, to: string): Promise<void> {
-    for (const [root, served] of [...this.#served])
-      if (isInside(from, root)) await this.#move(root, served, join(to, relative(from, root)));
+    const moved = this.#served.entries().filter(([root]) => isInside(from, root));
+    for (const [root, served] of moved.toArray()) await this.#move(root, served, join(to, relative(from, root)));
   }
 
   async dispose(): Promise<void> {
