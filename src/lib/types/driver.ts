@@ -329,12 +329,12 @@ export interface AgentDriver {
   queueWords?(projectPath: string, options: TurnSendOptions): Promise<boolean>;
   /** False when the agent has read them already. */
   takeBackWords?(sessionId: string, userMessageId: string): Promise<boolean>;
-  /** Harmless on an idle session. */
+  /** Harmless on an idle session. With `untold` its machine can't hear of it now. */
   abort(
     projectPath: string,
     sessionId: string,
     isolated?: IsolatedSession,
-    options?: { reason?: 'transfer' | 'user' },
+    options?: { reason?: 'transfer' | 'user'; untold?: boolean },
   ): Promise<void>;
   abortSubagent?(projectPath: string, parentSessionId: string, childSessionId: string): Promise<void>;
   /** Lets a sub-agent take prompts of its own, where its session is none that `holdsSession`. False when it can't. */

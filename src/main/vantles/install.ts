@@ -47,7 +47,7 @@ export function installVantles(core: Core, utilities?: Utilities): FirstUse<Vant
     readAccountUsage: async (query) => (await vantles.get()).turns.usage.read(query),
     dispose: () => vantles.loaded?.turns.chat.dispose(),
   };
-  state.vantlePiRuntime = vantles.standIn((it) => it.turns.pi, ['driver', 'bind', 'endFormer']);
+  state.vantlePiRuntime = vantles.standIn((it) => it.turns.pi, ['driver', 'bind', 'endFormer', 'assertHears']);
   core.hooks.projectDeleted.add((projectId) => core.storage.remove(turnBindingsFolder(projectId)));
   // Nobody opens the settings for the harnesses that update by themselves.
   const update = async (): Promise<void> => {

@@ -135,6 +135,8 @@ export interface VantlePiRuntime {
   bind(session: { sessionId: string; vantleId: string; prepared: PreparedVantle }): Promise<void>;
   /** Ends the agents that instances of the app which are gone left on the Vantle. */
   endFormer(vantleId: string): Promise<void>;
+  /** Fails while the session's agent is at work and can't be told to stop. */
+  assertHears(sessionId: string): Promise<void>;
 }
 
 /** What a turn on another machine begins with. */

@@ -315,8 +315,10 @@ export class PiDriver extends SessionDriver {
     _projectPath: string,
     sessionId: string,
     _isolated?: IsolatedSession,
-    options?: { reason?: 'transfer' },
+    options?: { reason?: 'transfer'; untold?: boolean },
   ): Promise<void> {
+    const turn = this.#units.turns.activeTurn(sessionId);
+    if (turn) turn.goesOnThere = options?.untold === true;
     return stopSession(this.#host, sessionId, options?.reason ?? 'user');
   }
 

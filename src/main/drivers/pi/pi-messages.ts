@@ -117,6 +117,14 @@ export function unfinishedParts({ parts }: AgentMessage): AgentPart[] {
   });
 }
 
+/** What became of a call on a machine out of reach is known once that is back. */
+export function leftRunning(part: AgentPart): AgentPart {
+  if (part.type !== 'tool') return part;
+  const error =
+    'The turn was ended here while its machine was out of reach. This went on there, and may have been done.';
+  return { ...part, state: { ...part.state, error, metadata: { ...part.state.metadata, leftRunning: true } } };
+}
+
 function endedTime({ state: { time } }: ToolPart): ToolPart['state']['time'] {
   return time && { ...time, end: Date.now() };
 }

@@ -13,6 +13,7 @@ import {
   buildCompactionMessage,
   callPart,
   latestPiTurnIndex,
+  leftRunning,
   mapPiContentBlock,
   plainTextOf,
   serializeContent,
@@ -111,12 +112,12 @@ export class PiStreamFold {
   }
 
   /** Ends what a run that is over has left open, except for workers that go on elsewhere. */
-  closeOpenWork({ keepsWorkers = false } = {}): CliParseResult {
+  closeOpenWork({ keepsWorkers = false, goesOnThere = false } = {}): CliParseResult {
     return {
       events: this.#messages().flatMap((message) => [
         ...unfinishedParts(message)
           .filter(({ type }) => type !== 'subagent' || !keepsWorkers)
-          .map((part) => this.#update(part)),
+          .map((part) => this.#update(goesOnThere ? leftRunning(part) : part)),
         ...(message.role === 'assistant' && message.completedAt === undefined ? [this.#completion(message)] : []),
       ]),
     };

@@ -185,7 +185,10 @@ export class PiTurnLifecycle {
     this.#dropQueue(turn);
     this.#host.units.uiRequests.cancelPendingDialogs(sessionId);
     this.#apply(turn, isFailure ? turn.fold.reportFailure() : turn.fold.dismissFailure());
-    this.#apply(turn, turn.fold.closeOpenWork({ keepsWorkers: turn.stopReason === 'transfer' }));
+    this.#apply(
+      turn,
+      turn.fold.closeOpenWork({ keepsWorkers: turn.stopReason === 'transfer', goesOnThere: turn.goesOnThere }),
+    );
     if (error !== undefined) this.#host.emitEvent({ type: 'session.error', sessionId, error });
     const finishing = this.#save(turn).then(() => {
       if (this.#finishing.get(sessionId) === finishing) this.#finishing.delete(sessionId);

@@ -28,6 +28,8 @@ export class PiTurn {
   wasAborted = false;
   stopReason: StopReason | undefined;
   isOver = false;
+  /** It was ended here alone. */
+  goesOnThere = false;
   /** In the order in which Pi takes them. */
   queue: QueuedWords[] = [];
   /** Why the driver has Pi compact. */

@@ -8,6 +8,8 @@ import { VANTLE_MISSING } from '../registry/vantle-registry.ts';
 
 /** Between two tries to hear of a run whose Vantle is out of reach. */
 export const RECONNECT_MS = 5_000;
+/** Whoever stops a turn that is out of reach need not wait for as long as an answer may take. */
+export const STOP_PATIENCE_MS = 5_000;
 /** Whoever is refused for good and goes on to ask is soon locked out. */
 const LONGEST_PAUSE_MS = 120_000;
 const MINUTE_MS = 60_000;

@@ -39,7 +39,7 @@ import { FollowedTurn, type TurnFailure, type TurnOutcome } from './followed-tur
 import { elsewhereOf } from '../../drivers/elsewhere-records.ts';
 import { assertProviderGoesAlong, harnessCommand } from './harness-command.ts';
 import { ProgramCards } from './program-cards.ts';
-import { RECONNECT_MS } from './run-reach.ts';
+import { RECONNECT_MS, STOP_PATIENCE_MS } from './run-reach.ts';
 import { startRun } from './start-run.ts';
 import type { TurnCards } from './turn-cards.ts';
 import { type VantleTurnBinding, VantleTurnBindings } from './turn-binding.ts';
@@ -55,7 +55,6 @@ const MAX_WINDOWS_ARGUMENT_BYTES = 24_000;
 const MAX_ANSWER_LENGTH = 20_000;
 const STOP_POLLS = 10;
 const STOP_POLL_MS = 500;
-const STOP_PATIENCE_MS = 5_000;
 
 export interface VantleChatParts {
   engine: ChatEngine;

@@ -1,7 +1,8 @@
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { isWorkDone } from '../../../../lib/workspace/thread-needs.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
-import { runsOnVantle } from '../../../../lib/vantles/vantle.ts';
+import { drivesPiOnVantle, runsOnVantle } from '../../../../lib/vantles/vantle.ts';
+import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { closeCards, endRequest } from '../sessions/session-end.ts';
 import { ForeignTurnError, joinWorkflows, refuseForeignTurn } from './foreign-turns.ts';
@@ -9,6 +10,7 @@ import { awaitSessionIdleFinalizationWithin } from './idle-signals.ts';
 import { isStopped, stopSession, stopThread } from './stops.ts';
 import { releaseParkedThreadGates } from '../threads/thread-paths.ts';
 import { touchUserActivity } from '../cards/card-timer.ts';
+import { takeInVantlePiTurn } from './vantle-turn-routing.ts';
 import { tellOfRest } from './work-end.ts';
 
 /** A harness that was told to stop has this long to say that it did. */
@@ -53,6 +55,9 @@ export async function stopTurn(
     }
     return tellOfStop();
   }
+  const isPiThere = drivesPiOnVantle(settingsOfTurn(thread));
+  // Others have nobody to ask, and end it here alone.
+  if (isPiThere && options.untold === false) await state.vantlePiRuntime?.assertHears(sessionId ?? '');
   // No end of a turn tells of its stop.
   const onlyWaits = thread.status === 'working-paused' && !host.sessionRegistry.get(sessionId ?? '')?.activeTurnId;
   stopThread(host, threadId, askedAt);
@@ -90,6 +95,7 @@ export async function stopTurn(
     abortHarness(host, sessionId, options),
   ]);
   await settle(host, sessionId);
+  if (isPiThere && options.untold) void takeInVantlePiTurn(host, thread);
   const stopped = byUser && onlyWaits && threadManager.findThread(threadId);
   if (stopped && isWorkDone(stopped)) tellOfRest(host, stopped);
 }
@@ -138,7 +144,10 @@ async function abortHarness(host: ChatEngine, sessionId: string, options: StopOp
   const driver = host.units.turns.sessionDriver(sessionId);
   if (!record || !driver) return;
   try {
-    await driver.abort(record.projectPath, sessionId, undefined, { reason: options.reason ?? 'user' });
+    await driver.abort(record.projectPath, sessionId, undefined, {
+      reason: options.reason ?? 'user',
+      untold: options.untold === true,
+    });
   } catch (error) {
     host.log.error('Stopping a harness session failed:', { sessionId }, error);
   }

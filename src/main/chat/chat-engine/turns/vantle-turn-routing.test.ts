@@ -13,6 +13,7 @@ import { TurnUnderWayError } from './turn-preparation.ts';
 import { takeInVantlePiTurn } from './vantle-turn-routing.ts';
 
 const PREPARED = { root: '/srv/checkout', dataRoot: '/srv/data', sessionsRoot: '/srv/sessions', environment: {} };
+const REACHED = { bind: async () => {}, endFormer: async () => {}, assertHears: async () => {} };
 
 function reachVantle({ engine }: TestEngine) {
   const service = {
@@ -99,7 +100,7 @@ test('Pi is driven from here while it works in the checkout on the Vantle', asyn
   engine.attachDriver(there);
   const prompts = vi.spyOn(there, 'sendPrompt');
   const bind = vi.fn(async () => {});
-  engine.state.vantlePiRuntime = { driver: async () => there, bind, endFormer: async () => {} };
+  engine.state.vantlePiRuntime = { ...REACHED, driver: async () => there, bind };
   await running.createThread('thread');
   there.transcripts.set('pi-session-1', []);
   // A note that is overtaken at once is never sent.
@@ -164,7 +165,7 @@ test.each([
     const { prepareForTurn, send } = reachVantle(running);
     const there = Object.assign(new ScriptedDriver(), { adoptSessionPath: async () => {} });
     engine.attachDriver(there);
-    engine.state.vantlePiRuntime = { driver: async () => there, bind: async () => {}, endFormer: async () => {} };
+    engine.state.vantlePiRuntime = { ...REACHED, driver: async () => there };
     await running.createThread('thread');
     const current = async () => (await engine.threadManager.getThread(TEST_PROJECT, 'thread'))!;
     const isPi = harnessId === 'pi';
@@ -200,7 +201,7 @@ test('what an agent on a Vantle was stopped at is not asked of it once more with
   await using running = await testEngine([there]);
   const { engine } = running;
   const { prepareForTurn } = reachVantle(running);
-  engine.state.vantlePiRuntime = { driver: async () => there, bind: async () => {}, endFormer: async () => {} };
+  engine.state.vantlePiRuntime = { ...REACHED, driver: async () => there };
   await running.createThread('thread');
   const say = (text: string) => {
     there.play((turn) => turn.accept());
@@ -218,6 +219,25 @@ test('what an agent on a Vantle was stopped at is not asked of it once more with
   expect(there.prompts.at(-1)?.text).toMatch(/it may never have reached you:\nPaint the gate\n[^]*In green$/);
 });
 
+test('the user decides whether a turn of Pi is over that its Vantle cannot be told to stop', async () => {
+  const there = Object.assign(new ScriptedDriver({ holdsTurns: true }), { adoptSessionPath: async () => {} });
+  await using running = await testEngine([there]);
+  const { engine } = running;
+  reachVantle(running);
+  const [endFormer, lost] = [vi.fn(async () => {}), new Error('Out of reach.')];
+  const assertHears = () => Promise.reject(lost);
+  engine.state.vantlePiRuntime = { ...REACHED, driver: async () => there, endFormer, assertHears };
+  await running.createThread('thread');
+  there.play((turn) => turn.accept());
+  await engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'pi', vantleId: 'attic' }, 'Tear the roof down');
+  await expect(engine.abort(TEST_PROJECT, 'thread', { untold: false })).rejects.toThrow(lost);
+  expect([there.busySessions.size, engine.threadManager.findThread('thread')?.status]).toEqual([1, 'executing']);
+  await engine.abort(TEST_PROJECT, 'thread', { untold: true });
+  expect([there.busySessions.size, engine.threadManager.findThread('thread')?.status]).toEqual([0, 'interrupted']);
+  // What it went on to do is taken in.
+  await expect.poll(() => endFormer.mock.calls).toEqual([['attic']]);
+});
+
 test('a turn on a Vantle stays with the agent that is at it, whoever is chosen for the next one', async () => {
   const there = Object.assign(new ScriptedDriver(), { adoptSessionPath: async () => {} });
   await using running = await testEngine([there, new ScriptedDriver({ id: 'codex' })]);
@@ -226,7 +246,7 @@ test('a turn on a Vantle stays with the agent that is at it, whoever is chosen f
   const { send, ...service } = reachVantle(running);
   const [stop, restore] = [vi.fn(async () => {}), vi.fn(async () => {})];
   Object.assign(engine.state, { vantleChat: { ...service, send, stop, restore } });
-  engine.state.vantlePiRuntime = { driver: async () => there, bind: async () => {}, endFormer: async () => {} };
+  engine.state.vantlePiRuntime = { ...REACHED, driver: async () => there };
   const [pi, codex] = ['pi', 'codex'].map((harnessId) => ({ harnessId, vantleId: 'attic' }));
   await running.createThread('thread');
   const choose = (settings: ThreadSettings) => threadManager.updateSettings(TEST_PROJECT, 'thread', settings);
@@ -255,7 +275,7 @@ test('what Pi did without the app is taken in once its Vantle is back, and never
   const load = vi.spyOn(engine.units['messages-load'], 'loadMessages').mockResolvedValue([]);
   const endFormer = vi.fn(async () => {});
   const driver = () => Promise.reject(new Error('Nobody needs it.'));
-  engine.state.vantlePiRuntime = { driver, bind: async () => {}, endFormer };
+  engine.state.vantlePiRuntime = { ...REACHED, driver, endFormer };
   endFormer.mockRejectedValueOnce(new FailureOfKind('unknown', 'The Vantle refused the login.'));
   await takeInVantlePiTurn(engine, thread);
   expect(load).not.toHaveBeenCalled();

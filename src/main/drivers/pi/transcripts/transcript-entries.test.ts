@@ -22,15 +22,18 @@ test('a call that ended without the app has its result, and one that was stopped
     type: 'message',
     message: { role: 'toolResult', toolCallId, isError, timestamp: 9, content: [{ type: 'text', text }] },
   });
+  const begun = call('left', 'half');
+  const left = { ...begun, state: { ...begun.state, error: 'Out of reach', metadata: { leftRunning: true } } };
   const told = withLostResults(
     [
-      message('a', call('built'), call('tested', 'half', 'running'), call('stopped')),
+      message('a', call('built'), call('tested', 'half', 'running'), call('stopped'), left),
       message('b', call('known', 'Command aborted')),
     ],
     [
       result('built', 'done'),
       result('tested', 'all green'),
       result('stopped', 'Command aborted', true),
+      result('left', 'whole'),
       result('known', 'again'),
     ],
   );
@@ -41,6 +44,7 @@ test('a call that ended without the app has its result, and one that was stopped
         { state: { status: 'completed', output: 'done', time: { start: 1, end: 9 } } },
         { state: { status: 'completed', output: 'all green' } },
         { state: { status: 'aborted' } },
+        { state: { status: 'completed', output: 'whole', metadata: {} } },
       ],
     },
   ]);

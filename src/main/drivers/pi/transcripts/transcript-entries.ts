@@ -90,9 +90,11 @@ export function withLostResults(
       const result = part.type === 'tool' ? results.get(part.callID) : undefined;
       if (part.type !== 'tool' || !result) return part;
       const { status, output } = part.state;
-      if (status === 'aborted' ? output !== undefined : isTerminal(status)) return part;
+      const { leftRunning, ...metadata } = part.state.metadata ?? {};
+      if (status === 'aborted' ? output !== undefined && !leftRunning : isTerminal(status)) return part;
       hasChanged = true;
-      const ended = withToolResult(part, messageOf(result));
+      const known = leftRunning ? { ...part, state: { ...part.state, metadata } } : part;
+      const ended = withToolResult(known, messageOf(result));
       const { time } = part.state;
       return ended.type === 'tool' && time
         ? { ...ended, state: { ...ended.state, time: { ...time, end: timeOf(result) } } }

@@ -21,7 +21,14 @@ test('a turn of Pi whose Vantle is out of reach says so, and does not count as s
   const service = { probe: async () => ({ home: '/home/me' }), start: async () => ({ id: 'run' }) };
   const runtime = new VantlePiRuntime({
     engine,
-    service: { ...service, events: lost, disown: async () => undefined, stop: lost, remove: async () => undefined },
+    service: {
+      ...service,
+      events: lost,
+      disown: async () => undefined,
+      stop: lost,
+      runs: lost,
+      remove: async () => undefined,
+    },
   } as unknown as VantlePiRuntimeParts);
   const prepared = { root: '/srv/roof', dataRoot: '/srv/data', environment: {} };
   await runtime.bind({ sessionId, vantleId: 'attic', prepared: prepared as never });
@@ -31,6 +38,9 @@ test('a turn of Pi whose Vantle is out of reach says so, and does not count as s
     .poll(() => engine.sessionStatuses.get(sessionId))
     .toMatchObject({ state: 'working', note: 'Attic is out of reach. The agent goes on there.' });
   expect(record.lastWorkEventAt).toBeGreaterThan(hourAgo);
+  await runtime.assertHears(sessionId);
+  vi.spyOn(await runtime.driver(), 'hasActiveTurn').mockReturnValue(true);
+  await expect(runtime.assertHears(sessionId)).rejects.toThrow('The agent on Attic cannot be told to stop');
   await transport.close();
 });
 

@@ -1,10 +1,12 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { isUnrestrictedLevel } from '../../../../lib/permission-level.ts';
+import { errorText } from '../../../../lib/error-text.ts';
 import { lazy } from '../../../../lib/async/lazy.ts';
 import { succeeds } from '../../../../lib/async/succeeds.ts';
 import { withTimeout } from '../../../../lib/async/timing.ts';
 import type { UtilityGatewayEndpoint } from '../../../../lib/types/utility.ts';
 import type { VantleRun, VantleRunStart } from '../../../../lib/vantles/service-protocol.ts';
+import { untoldRefusal } from '../../../../lib/vantles/service-refusals.ts';
 import { PI_AGENT_ID } from '../../../../lib/agents.ts';
 import type { ChatEngine } from '../../../chat/chat-engine/chat-engine.ts';
 import type { PreparedVantle } from '../../../chat/chat-engine/engine-services.ts';
@@ -20,7 +22,7 @@ import type { UtilityOrchestrationService } from '../../../utilities/utility-orc
 import { isMissingThere } from '../../client/files-there.ts';
 import type { VantleService } from '../../client/vantle-service.ts';
 import type { VantleGatewayEndpoint, VantleUtilityRelays } from '../../utility-host/vantle-utility-relays.ts';
-import { RunReach } from '../run-reach.ts';
+import { LOST, RunReach, STOP_PATIENCE_MS } from '../run-reach.ts';
 import { startRun } from '../start-run.ts';
 import type { VantlePreparation } from '../vantle-preparation.ts';
 import { piExtensionBundle } from './pi-extension-bundle.ts';
@@ -52,6 +54,8 @@ export class VantlePiRuntime implements PiElsewhere {
   readonly #sessions: VantlePiSessions;
   /** By session, for as long as its turn goes on. */
   readonly #endpoints = new Map<string, VantleGatewayEndpoint>();
+  /** By session, of the process it had last. */
+  readonly #reaches = new Map<string, RunReach>();
   #hasLaunched = false;
   #isLeaving = false;
   readonly driver = lazy(() => this.#makeDriver());
@@ -90,6 +94,24 @@ export class VantlePiRuntime implements PiElsewhere {
 
   endFormer(vantleId: string): Promise<void> {
     return this.#parts.service.endLeftRuns(vantleId);
+  }
+
+  /** The user decides whether a turn is over whose Vantle is out of reach. */
+  async assertHears(sessionId: string): Promise<void> {
+    const { engine, service } = this.#parts;
+    const isAtWork = (await this.driver()).hasActiveTurn(sessionId);
+    const { vantleId } = this.#sessions.get(sessionId) ?? {};
+    if (!isAtWork || !vantleId) return;
+    const heard = service.runs(vantleId);
+    const isLost = this.#reaches.get(sessionId)?.isLost;
+    try {
+      await (isLost ? withTimeout(heard, STOP_PATIENCE_MS, 'The Vantle is out of reach.') : heard);
+    } catch (error) {
+      const reason = errorText(error);
+      if (LOST.has(reason)) return;
+      const name = (await engine.state.vantleChat?.nameFor(vantleId)) ?? 'the Vantle';
+      throw new Error(untoldRefusal(name, reason), { cause: error });
+    }
   }
 
   /** The app ends. Turns go on there, and processes that only wait for their user go. */
@@ -164,6 +186,7 @@ export class VantlePiRuntime implements PiElsewhere {
     const reach = this.#reach(sessionId, vantleId);
     const run = await startRun(start, () => this.releaseIdleSessions(vantleId));
     this.#hasLaunched = true;
+    this.#reaches.set(sessionId, reach);
     const transport = vantleRpcTransport(service, vantleId, run.id, { reach });
     return { ...transport, close: async () => (this.#isLeaving ? undefined : transport.close()) };
   }
