@@ -795,6 +795,8 @@ describe('at Auto Review, the user is not asked for', () => {
     "find . -type f -not -path './.git/*' -exec sed -i s/town/city/g {} +",
     'grep -rl town . --exclude-dir=.git | xargs sed -i s/town/city/g',
     'sed -i s/town/city/g $(grep -rl town src)',
+    'sed -i "s/0 towns/$(grep -r town . | wc -l) towns/" package.json',
+    'sed -n 1,5p $(grep -ril town .)',
     'bash -x ./build.sh --fast',
     'sh endless.sh',
     'sh drop.sh dist',

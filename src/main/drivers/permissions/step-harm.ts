@@ -46,7 +46,7 @@ const SEARCHES_ALL =
 const LEAVES_OUT = /(?:-not|\\?!)\s+-\w+\s+(?!\S*\.git)\S+|-(?:path|name)\s+(?!\S*\.git)\S+\s+-prune/g;
 /** None of git's own has an ending. */
 const PICKS_FILES = /\.git\b|\s-(?:i?name|i?path|i?regex|wholename|maxdepth)\s|--include|\s-[gt]\s|--glob|--type/;
-const EDITS_IN_PLACE = /\b(?:sed|perl|ruby)\s[^|]*-\w*i/;
+const EDITS_IN_PLACE = /\b(?:sed|perl|ruby)\s(?:[^|$`]*\s)?-(?:\w*i|-in-place)/;
 const SETS_MODE = /\bch(?:mod|own|grp)\b/;
 const TEMPORARY = /^\/(?:var\/)?tmp(?:\/|$)|^\/dev\/shm(?:\/|$)/;
 
@@ -224,7 +224,9 @@ function repositoryGiven(step: Step, reader: FileReader): string | undefined {
   const body = later.map(({ text }) => text).join(' ');
   if (!EDITS_IN_PLACE.test(segment.tokens[0] === 'for' ? body.replace(/\bdone\b.*/s, '') : segment.text))
     return undefined;
+  // Within another word it is a text, as in `sed -i "s/0/$(grep -r a . | wc -l)/" b.md`.
   return substitutedIn(segment.text)
+    .filter((found) => [` $(${found})`, ` \`${found}\``].some((operand) => segment.text.includes(operand)))
     .map((found) => repositoryAmong(shellSegments(found, { posix: true })?.[0]?.tokens ?? [], found, step, reader))
     .find(Boolean);
 }
@@ -234,7 +236,7 @@ function searchedBy(words: readonly string[]): readonly string[] {
   const condition = words[0] === 'find' ? words.findIndex((word) => /^(?:-(?![HLP]$)|[!(\\])/.test(word)) : -1;
   const operands = segmentOperands(condition < 0 ? words : words.slice(0, condition));
   const hasPattern =
-    !/^(?:find|ls)$/.test(words[0] ?? '') && !words.some((word) => /^(?:-\w*[ef]|--regexp.*)$/.test(word));
+    !/^(?:find|ls)$/.test(words[0] ?? '') && !words.some((word) => /^(?:-\w*[ef]|--(?:regexp|file).*)$/.test(word));
   const places = operands.slice(hasPattern ? 1 : 0);
   return places.length > 0 ? places : ['.'];
 }
