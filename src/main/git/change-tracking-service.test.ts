@@ -367,4 +367,12 @@ test('whoever asks for the files while they are looked at learns of what has cha
   expect(await closing[0]).toBe(await closing[1]);
   const now = await tracker.fingerprint(project, { reuseRecent: true });
   expect(tracker.diffFingerprints(await running, now)).toEqual(['a']);
+
+  // Once the app itself has touched files, no earlier look will do, however late it ends.
+  const early = tracker.fingerprint(project);
+  tracker.forgetScan(project);
+  await early;
+  write('a', 'changed again');
+  const later = await tracker.fingerprint(project, { reuseRecent: true });
+  expect(tracker.diffFingerprints(await early, later)).toEqual(['a']);
 });

@@ -168,6 +168,8 @@ export class ChangeTrackingService {
   readonly #repositories = new ProjectRepositories();
   readonly #scans = new SingleFlight<FileScan>();
   readonly #recentScans = new Map<string, FileScan>();
+  /** How often scans were forgotten. One that had begun before ends as an old one. */
+  #touches = 0;
   /** By folder, the one used last at the end: a project's threads may work in several checkouts of it. */
   readonly #captures = new Map<string, Captured>();
   /** Folders that git ignores and that hold too much to be kept. */
@@ -286,6 +288,7 @@ export class ChangeTrackingService {
 
   /** The app itself has touched files since: the next scan looks anew. */
   forgetScan(projectPath: string): void {
+    this.#touches += 1;
     this.#scans.forget(projectPath);
     this.#recentScans.delete(projectPath);
   }
@@ -674,6 +677,7 @@ export class ChangeTrackingService {
   }
 
   async #scan(projectPath: string): Promise<FileScan> {
+    const touches = this.#touches;
     const projectRoot = await resolveProjectRoot(projectPath);
     const last = this.#captures.get(projectRoot);
     const [{ paths }, early] = await Promise.all([
@@ -682,7 +686,7 @@ export class ChangeTrackingService {
     ]);
     const statuses = await this.#completeStatuses(projectRoot, align(paths, last), early);
     const scan = { projectRoot, capturedAt: Date.now(), paths, statuses };
-    this.#noteScan(projectPath, scan);
+    if (touches === this.#touches) this.#noteScan(projectPath, scan);
     return scan;
   }
 
