@@ -524,7 +524,7 @@ export class Workspace {
       } catch (error) {
         const reason = sentenceOf(error);
         if (!isUntoldRefusal(reason)) throw error;
-        const text = `${reason} What it says from now on is lost, and it is stopped once that machine is back.`;
+        const text = `${reason} What it says from now on may be lost, and it is stopped once that machine is back.`;
         const { promise, resolve } = Promise.withResolvers<boolean | 'heard'>();
         // It takes the place of one that is still open, as when Stop is pressed twice.
         this.asked.get()?.decline?.();
