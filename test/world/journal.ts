@@ -145,7 +145,10 @@ export class Journal {
   #unsavedElsewhere(threadId: string, app: number): string[] {
     return Object.entries(this.pageStorage).flatMap(([key, kept]) => {
       const isMeant = key.includes('/unsaved-draft/') && key.endsWith(threadId) && !key.startsWith(`session ${app}/`);
-      return isMeant ? wordsIn(JSON.parse(JSON.parse(kept).json ?? '{}').text ?? '') : [];
+      const { text, before }: { text?: string; before?: { text: string } } = isMeant
+        ? JSON.parse(JSON.parse(kept).json ?? '{}')
+        : {};
+      return wordsIn(`${text}\n${before?.text}`);
     });
   }
 

@@ -94,12 +94,15 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
 
   async *'each message was read once, is marked as unread, or is back in the composer'(world) {
     for (const sent of computer.journal.sent) {
-      const { word, threadId, gone, isTwice } = sent;
+      const { word, threadId, gone, isTwice, passes } = sent;
       const times = computer.journal.readingsOf(sent).length;
       if (times > (isTwice ? 2 : 1)) yield `${word} was read ${times} times`;
       const thread = world.workspace.threads.get(threadId);
       if (gone || !thread) continue;
-      if (times && (await isBackAgain(world, thread, word))) yield `${word} was read, and is back in the composer`;
+      // On a full disk another window may have gone on with the same words.
+      const isElsewhere = passes?.includes(word);
+      if (times && !isElsewhere && (await isBackAgain(world, thread, word)))
+        yield `${word} was read, and is back in the composer`;
       if (!times && (await isLost(world, thread, word)))
         yield `${word} was never read, and is not in the composer of ${nameOf(thread)}`;
     }
