@@ -64,6 +64,9 @@ test('pages of a folder that was moved away are told when it is back', async () 
 
 test('a moved folder keeps its address, and a taken port is no failure', async () => {
   const first = await previews.open(join(home, 'shop'));
+  mkdirSync(join(home, 'shop/gone'));
+  await previews.open(join(home, 'shop/gone'));
+  rmSync(join(home, 'shop/gone'), { recursive: true });
   const inner = await previews.open(join(home, 'shop/parts'));
   renameSync(join(home, 'shop'), join(home, 'store'));
   await previews.relocate(first.root, join(home, 'store'));

@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { basename, join, relative } from 'node:path';
+import { succeeds } from '../../lib/async/succeeds.ts';
 import { webOrigin } from '../../lib/browser/addresses.ts';
 import { isInside } from '../base/contained-path.ts';
 import { Hook } from '../base/hook.ts';
@@ -51,8 +52,13 @@ export class DirectoryPreviewService implements DirectoryPreviews {
   }
 
   async relocate(from: string, to: string): Promise<void> {
-    const moved = this.#served.entries().filter(([root]) => isInside(from, root));
-    for (const [root, served] of moved.toArray()) await this.#move(root, served, join(to, relative(from, root)));
+    const moves = this.#served.entries().flatMap(([root, served]) => {
+      if (!isInside(from, root)) return [];
+      const move = this.#move(root, served, join(to, relative(from, root)));
+      // A folder in it may have been deleted long before. Its page says so itself.
+      return [root === from ? move : succeeds(move)];
+    });
+    await Promise.all(moves);
   }
 
   async dispose(): Promise<void> {
