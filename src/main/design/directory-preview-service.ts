@@ -52,7 +52,7 @@ export class DirectoryPreviewService implements DirectoryPreviews {
   }
 
   async relocate(from: string, to: string): Promise<void> {
-    const moves = this.#served.entries().flatMap(([root, served]) => {
+    const moves = this.#served.entries().flatMap(([root, served]): Promise<unknown>[] => {
       if (!isInside(from, root)) return [];
       const move = this.#move(root, served, join(to, relative(from, root)));
       // A folder in it may have been deleted long before. Its page says so itself.
