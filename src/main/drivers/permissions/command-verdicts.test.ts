@@ -1087,6 +1087,8 @@ describe('a script is asked for when it reaches out of the project', () => {
     ['rm -rf "$OUT"/*', true],
     ['OUT=$(cat out.txt)\nrm -rf "$OUT"/*', false],
     ['set -eu\nrm -rf "$OUT"/*', false],
+    ['. "$(dirname "$0")/values.sh"\nrm -rf "$OUT"/*', false],
+    ['export PATH=$PATH:bin\nfind . -name "$1"\nrm -rf "$OUT"/*', true],
     ['cd $OUT && rm -rf *', true],
     ['cd "$OUT" && rm -rf *', false],
     ['OUT=dist\ncd $OUT && rm -rf *', false],

@@ -82,6 +82,6 @@ export function makeScripts([program = '', ...words]: readonly string[], folder:
     .filter((target) => !isMade(target))
     .flatMap((target) => ruleOf(target)?.recipe.replace(/\\\n/g, ' ').split('\n') ?? []);
   return [...atStart, ...lines].flatMap((line) =>
-    line.trim() ? [{ text: line.trim().replace(/^[@+-]+/, ''), folder: at, whole: text }] : [],
+    line.trim() ? [{ text: line.trim().replace(/^[@+-]+/, ''), folder: at, whole: `${found}\n${text}` }] : [],
   );
 }

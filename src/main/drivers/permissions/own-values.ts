@@ -122,6 +122,10 @@ export function withOwnValues(text: string, values: Iterable<readonly [string, s
   return written;
 }
 
+/** As `. "$(dirname "$0")/values.sh"`, `include $(TOP)/rules.mk` and `export $(cat values)`: what they set is not read. */
+const TAKES_VALUES =
+  /(?:^|[\n;&|({]|\b(?:then|do|else)\s)\s{0,99}(?:source|\.)\s{1,9}["']?[^\s;&|"']*[$`]|\bexport\s{1,9}["']?[$`]|(?:^|\n)include\s[^\n]*[$*]/;
+
 /** An operand as `$OUT/*` begins at the root of the disk where no text gives that variable a value or asks for it. */
 export function withoutUnset(operand: string, texts: ReadonlySet<string>): string {
   const [use = '', name = ''] = /^\$\{?(\w+)\}?(?=[/$])/.exec(operand) ?? [];
@@ -129,7 +133,9 @@ export function withoutUnset(operand: string, texts: ReadonlySet<string>): strin
   const isKnown = new RegExp(
     String.raw`(?<![\w$]|\$[{(])${name}(?!\w)|\{${name}:|(?:\[|test)\s+(?:!\s+)?-\w\s+"?\$+[{(]?${name}(?!\w)|\beval\b|\bset -\w*u|\bnounset\b`,
   );
-  return texts.values().some((text) => isKnown.test(text)) ? operand : withoutUnset(operand.slice(use.length), texts);
+  return texts.values().some((text) => isKnown.test(text) || TAKES_VALUES.test(text))
+    ? operand
+    : withoutUnset(operand.slice(use.length), texts);
 }
 
 /** The text of a script or a function that is started with these words. */
