@@ -272,6 +272,7 @@ describe('at Auto Review, the user is asked before', () => {
     // Through git's own files, too.
     'grep -rlZ town . | xargs -0 perl -pi -e s/town/city/g',
     'sed -i s/town/city/g $(grep -rl town .)',
+    'grep -rl town . | grep -v node_modules | xargs sed -i s/town/city/g',
     'for f in $(grep -rl town .); do sed -i s/town/city/g "$f"; done',
     "find . -type f -not -path './node_modules/*' -exec sed -i s/town/city/g {} +",
     // A variable that nobody sets lets them begin at the root.
@@ -793,7 +794,9 @@ describe('at Auto Review, the user is not asked for', () => {
     'npx nodemon tools/pack.js',
     'export SWEPT_DIR=dist; sh sweep.sh',
     "find . -type f -not -path './.git/*' -exec sed -i s/town/city/g {} +",
+    "find . -type f -not -path '*/.*' -exec sed -i s/town/city/g {} +",
     'grep -rl town . --exclude-dir=.git | xargs sed -i s/town/city/g',
+    "grep -rl town . | grep '\\.ts$' | xargs sed -i s/town/city/g",
     'sed -i s/town/city/g $(grep -rl town src)',
     'sed -i "s/0 towns/$(grep -r town . | wc -l) towns/" package.json',
     'sed -n 1,5p $(grep -ril town .)',

@@ -43,9 +43,10 @@ const FINDS = /^(?:find|fd|[ef]?grep|rg|ag|ls)$/;
 const SEARCHES_ALL =
   /^(?:find\b|[ef]?grep\s(?:.*\s)?(?:-\w*[rR]\w*|--recursive)|(?:rg|ag|fd)\s(?:.*\s)?(?:--hidden|-uu+|-H)(?=\s))/;
 /** Conditions that keep other folders out, as `-not -path './node_modules/*'`. */
-const LEAVES_OUT = /(?:-not|\\?!)\s+-\w+\s+(?!\S*\.git)\S+|-(?:path|name)\s+(?!\S*\.git)\S+\s+-prune/g;
-/** None of git's own has an ending. */
-const PICKS_FILES = /\.git\b|\s-(?:i?name|i?path|i?regex|wholename|maxdepth)\s|--include|\s-[gt]\s|--glob|--type/;
+const LEAVES_OUT = /(?:-not|\\?!)\s+-\w+\s+(?!\S*(?:\.git|\/\.\*))\S+|-(?:path|name)\s+(?!\S*\.git)\S+\s+-prune/g;
+/** None of git's own has an ending, and its folder is hidden. */
+const PICKS_FILES =
+  /\.git\b|\s-(?:i?name|i?path|i?regex|wholename|maxdepth)\s|--include|--exclude-dir=\S*\.\*|\s-[gt]\s|--glob|--type|\S\s*\|\s*(?:[ef]?grep|rg)\s(?!-\w*v)/;
 const EDITS_IN_PLACE = /\b(?:sed|perl|ruby)\s(?:[^|$`]*\s)?-(?:\w*i|-in-place)/;
 const SETS_MODE = /\bch(?:mod|own|grp)\b/;
 const TEMPORARY = /^\/(?:var\/)?tmp(?:\/|$)|^\/dev\/shm(?:\/|$)/;
