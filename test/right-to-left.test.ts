@@ -128,6 +128,7 @@ test('Arabic is read from the right in messages, answers, titles and cards, and 
   await permission.getByRole('button', { name: /^Reject/ }).click();
   await permission.waitFor({ state: 'detached' });
   expect(await inOrder(conversation.locator('.tool summary', { hasText: 'قديم' }))).toBe(true);
+  expect(await beginsAt(conversation.locator('.tool .note', { hasText: 'في المجموع' }))).toBe('right');
   await page.keyboard.press('Control+Shift+D');
   expect(await beginsAt(page.locator('.back > .cut', { hasText: TITLE }))).toBe('right');
   expect(await isInOrder(page.locator('.diff .add code'))).toBe(true);
