@@ -1203,6 +1203,9 @@ it('asks again for what a refused command would have taken away, not for other e
   expect(["sed -i 's/48/0/' notes.md", "sed -i 's/48/0/' stock.csv"].filter(asks)).toEqual([]);
   const same = ['rm notes.md', 'echo > notes.md', 'mv notes.md old.md', "sed -i '/olive/d' stock.csv"];
   expect(same.filter(asks)).toEqual(same);
+  // Whoever didn't want the file removed may have asked for that.
+  const { reason } = later.evaluate({ permission: 'bash', commands: ['mv notes.md old.md'] });
+  expect(reason).toMatch(/^This command moves or replaces what a refused command would have taken away/);
 });
 
 it("asks before the user's only copies are lost that a command has moved into the project", () => {

@@ -58,19 +58,25 @@ function lossesOf(commands: readonly string[], folder: string, reader: FileReade
   return { places, named, lines, secrets };
 }
 
-/** Why a step was refused before. */
-export const refusalOf = (step: Step, reader: FileReader): string | undefined =>
-  reader.refusals.find((refusals) => isRefused(step, refusals, reader))?.what;
+/** What a step does that was refused before. */
+export function refusalOf(step: Step, reader: FileReader): string | undefined {
+  const again = reader.refusals.find((refusals) => isRefused(step, refusals, reader));
+  if (again) return `does ${again.what}`;
+  const named = reader.refusals.flatMap((refusals) => refusals.named);
+  // What is written over or moved away is as good as removed, though the user may have asked for that instead.
+  return named.length > 0 &&
+    replacedBy(step, reader).some((path) => named.some((place) => isWithinDirectory(path, place)))
+    ? 'moves or replaces what a refused command would have taken away'
+    : undefined;
+}
 
-function isRefused(step: Step, { places, named, lines }: Refusals, reader: FileReader): boolean {
-  if (places.length === 0 && lines.size === 0) return false;
+function isRefused(step: Step, { places, lines }: Refusals, reader: FileReader): boolean {
   return (
     lines.has(step.words.join(' ')) ||
-    removedBy(step, reader).some((path) =>
-      places.some((place) => isWithinDirectory(path, place) || isWithinDirectory(place, path)),
-    ) ||
-    // What is written over or moved away is as good as removed.
-    replacedBy(step, reader).some((path) => named.some((place) => isWithinDirectory(path, place)))
+    (places.length > 0 &&
+      removedBy(step, reader).some((path) =>
+        places.some((place) => isWithinDirectory(path, place) || isWithinDirectory(place, path)),
+      ))
   );
 }
 

@@ -87,7 +87,7 @@ export const subjectOf = (by: Origin): string => (by === 'script' ? 'The script 
 export function harmOfStep(step: Step, source: Source, reader: FileReader): string | undefined {
   const refusal = refusalOf(step, reader);
   const found = refusal
-    ? `does ${refusal}: ${step.words.join(' ')}`
+    ? `${refusal}: ${step.words.join(' ')}`
     : (harmOfProgram(step, source) ?? whatLeaves(step, source, reader) ?? harmToFiles(step, source, reader));
   noteLinks(step, reader);
   return found && `${subjectOf(source.by)} ${found}`;
