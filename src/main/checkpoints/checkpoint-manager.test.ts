@@ -627,6 +627,19 @@ test('a turn without its name has its changes all the same', async () => {
   expect(await manager.listSummaries('p', 't')).toMatchObject([{ id, label: '', changes: [{ path: 'a.txt' }] }]);
 });
 
+test('changes stay with the words that are left of their turn, and never come below an earlier one', async () => {
+  const steered = await begin('t', 'asked');
+  await manager.rebindActiveSource('p', 't', 'joined');
+  write({ 'a.txt': 'a' });
+  const since = (await end(steered))!.completedAt! + 1;
+  vi.useFakeTimers({ now: since + 1, toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await end(await begin('t', 'next'));
+  await manager.passChanges('t', 'asked', ['joined', 'next'], since);
+  const sources = (await manager.list('p', 't')).map(({ sourceMessageId }) => sourceMessageId);
+  expect(sources).toEqual(['next', 'asked']);
+});
+
 test('an agent hears of a turn that stays undone while another one of the same file comes again', async () => {
   insertThreads('t');
   const first = await turn(() => write({ 'a.txt': 'first' }));

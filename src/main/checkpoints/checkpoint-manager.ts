@@ -249,6 +249,16 @@ export class CheckpointManager implements TurnCheckpoints {
     );
   }
 
+  passChanges(threadId: string, messageId: string, gone: readonly string[], since: number): Promise<void> {
+    return this.#store.writeRow(
+      `UPDATE turn_checkpoints SET data = json_set(data, '$.sourceMessageId', ?)
+       WHERE thread_id = ? AND data ->> 'sourceMessageId' IN (
+         SELECT data ->> 'sourceMessageId' FROM turn_checkpoints
+         WHERE thread_id = ? AND created_at < ? AND data ->> 'sourceMessageId' IN (SELECT value FROM json_each(?)))`,
+      [messageId, threadId, threadId, since, JSON.stringify(gone)],
+    );
+  }
+
   // Reads of the chat engine
 
   /** With the files of the given paths as the turn found them, or with every file of the project. */

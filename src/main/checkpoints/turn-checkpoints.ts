@@ -145,6 +145,8 @@ export interface TurnCheckpoints {
   tellUndoneAgain(projectId: string, threadId: string, copy?: ThreadCopy): Promise<void>;
   /** Turns of the thread that have one of these names go without. */
   forgetNames(threadId: string, names: readonly string[]): Promise<void>;
+  /** The changes of turns that were under way before a time, and belong to messages that are gone, now belong to this one. */
+  passChanges(threadId: string, messageId: string, gone: readonly string[], since: number): Promise<void>;
   list(projectId: string, threadId: string): Promise<TurnCheckpoint[]>;
   activeTurnOwnerPid(projectId: string, threadId: string): Promise<number | null>;
   /** Those that work in a folder, whichever project they belong to, or anywhere in the project. */

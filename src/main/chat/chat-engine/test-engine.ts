@@ -240,6 +240,7 @@ export class MemoryCheckpoints implements TurnCheckpoints {
   async undoNews(): Promise<undefined> {}
   async tellUndoneAgain(): Promise<void> {}
   async forgetNames(): Promise<void> {}
+  async passChanges(): Promise<void> {}
   async transcriptWriteEvidence(): ReturnType<TurnCheckpoints['transcriptWriteEvidence']> {
     return new Map();
   }

@@ -15,6 +15,7 @@ import { shortenConversationFile } from '../prompts/conversation-file.ts';
 import { tellsOfUndone } from '../prompts/work-prompts.ts';
 import { isDue } from '../turns/foreign-turns.ts';
 import { writtenAt } from '../turns/stops.ts';
+import { inBackground } from '../turns/turn-signals.ts';
 import { type PromptOptions, turnNameOf } from '../turns/turn-preparation.ts';
 import { storeOnceThereIsRoom } from '../turns/unsaved-answers.ts';
 import { deleteParkedSessions } from '../sessions/parked-sessions.ts';
@@ -68,7 +69,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
       await dismissSessionError(this.host, projectId, threadId, now.sessionId);
       if (brokeOff(now)) await threadManager.setStatus(projectId, threadId, 'completed', { read: true });
     }
-    await this.#forgetNames(thread, messages, kept);
+    await this.#leaveTurns(thread, messages, kept);
     await this.host.messagesDeleted.run(thread, without(messages, kept));
     return presentableMessages(kept);
   }
@@ -118,6 +119,9 @@ export class ChatEngineThreadsDelete extends EngineUnit {
       });
       // One that went to another conversation, or joined a turn that began meanwhile, does not tell.
       if (!isStored) await stored();
+      inBackground(this.host, 'Turns kept the words that were replaced', () =>
+        this.#leaveTurns(thread, messages, [...kept, message]),
+      );
       await this.host.messagesDeleted.run(thread, without(messages, kept));
       return message;
     } catch (error) {
@@ -191,16 +195,27 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     if (gone.some(tellsOfUndone)) await this.host.checkpointManager.tellUndoneAgain(projectId, id);
   }
 
-  /** The turns stay, so that their changes can be undone, but not under the words that went. */
-  async #forgetNames(
+  /**
+   * The turns stay, so that their changes can be undone, but not under the words that went. Where only those are gone that
+   * joined a turn last, its changes stand below the ones before them.
+   */
+  async #leaveTurns(
     { projectId, id: threadId }: Thread,
     messages: readonly AgentMessage[],
     kept: readonly AgentMessage[],
   ): Promise<void> {
-    const names = (of: readonly AgentMessage[]): Set<string> => new Set(of.filter(isAsk).map(turnNameOf));
-    const gone = [...names(messages).difference(names(kept))];
-    if (gone.length === 0) return;
-    await this.host.checkpointManager.forgetNames(threadId, gone);
+    const { checkpointManager } = this.host;
+    const gone = without(messages, kept).filter(isAsk);
+    const [first] = gone;
+    if (!first) return;
+    const staying = new Set(kept.filter(isAsk).map(turnNameOf));
+    const names = [...new Set(gone.map(turnNameOf)).difference(staying)];
+    if (names.length > 0) await checkpointManager.forgetNames(threadId, names);
+    const before = messages.slice(0, messages.indexOf(first)).findLast(isAsk);
+    if (before) {
+      const ids = gone.map(({ id }) => id);
+      await checkpointManager.passChanges(threadId, before.id, ids, first.createdAt);
+    }
     this.host.broadcast({ type: 'checkpoint.updated', sessionId: '', projectId, threadId, checkpointId: '' });
   }
 

@@ -54,8 +54,10 @@ test('a message takes the place of another once it is taken; refused, it leaves 
       return written;
     };
   }
+  const forgetNames = vi.spyOn(engine.checkpointManager, 'forgetNames');
   await again('How, in short?', 'again');
   await rests();
+  await expect.poll(() => forgetNames.mock.calls).toEqual([['thread', ['How?', 'Why?']]]);
   expect(seen.slice(0, 2)).toEqual([['How?', 'Use a queue.', 'Why?', 'Done.', 'How, in short?'], ['How, in short?']]);
   expect(await said()).toEqual(['How, in short?', 'Done.']);
 });
@@ -213,6 +215,7 @@ test('with a message goes what its turn was called by, and what an agent had lea
   const news = vi.spyOn(engine.checkpointManager, 'undoNews');
   const again = vi.spyOn(engine.checkpointManager, 'tellUndoneAgain');
   const forgetNames = vi.spyOn(engine.checkpointManager, 'forgetNames');
+  const passChanges = vi.spyOn(engine.checkpointManager, 'passChanges');
   const files = ['ledger.txt'];
   for (const [userMessageId, next] of [
     ['first', { undone: files, redone: [] }],
@@ -224,13 +227,15 @@ test('with a message goes what its turn was called by, and what an agent had lea
     if (next) news.mockResolvedValueOnce({ undone: [...next.undone], redone: [...next.redone], heard: async () => {} });
   }
   await engine.units['threads-delete'].deleteMessages(...ids, 'first', 'single');
+  expect(passChanges).not.toHaveBeenCalled();
   expect(again).not.toHaveBeenCalled();
   // The other message says the same.
   expect(forgetNames).not.toHaveBeenCalled();
-  for (const [index, id] of ['second', 'third'].entries()) {
+  for (const [index, id] of ['third', 'second'].entries()) {
     await engine.units['threads-delete'].deleteMessages(...ids, id, 'single');
     expect(again.mock.calls).toHaveLength(index + 1);
   }
+  expect(passChanges.mock.calls).toEqual([['thread', 'second', ['third'], expect.any(Number)]]);
   expect(forgetNames).toHaveBeenCalledWith('thread', ['Go on.']);
 });
 
