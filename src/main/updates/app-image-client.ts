@@ -146,7 +146,9 @@ export class AppImageClient implements UpdateClient {
     const started = await this.#started;
     const found = await stat(file).catch(whenMissing(undefined));
     if (!found)
-      throw new Error(`${file} is no longer there. Start ${APP_NAME} where its file lies now, and install it there.`);
+      throw new Error(
+        `${file} is no longer there. Quit ${APP_NAME}, start it where its file lies now, and install the new version there.`,
+      );
     if (started && (found.mtimeMs !== started.mtimeMs || found.size !== started.size))
       throw new Error(
         `${file} was replaced meanwhile. Quit ${APP_NAME} and start it again to use what lies there now.`,
