@@ -117,6 +117,7 @@ test('what is typed once a button has gone with what it closed is for the agent'
   // Escape closes what has the keyboard, and not the dock.
   await notice.press('Escape');
   await notice.waitFor({ state: 'detached' });
+  await hasFocus(message(page));
   await page.getByRole('button', { name: 'Close the dock' }).click();
   await page.keyboard.type('b');
   await tell();

@@ -74,7 +74,14 @@ test('a specification is remarked on, completed and approved without the pointer
     await note.getByText('resolved').waitFor();
   }
   await page.getByRole('button', { name: 'Ignore' }).click();
+  // A note that is begun and not saved is not passed over.
+  await page.getByRole('button', { name: 'Add a note on Problem' }).click();
+  await page.keyboard.type('Which tenants?');
   await bar.getByRole('button', { name: 'Approve' }).click();
+  const unsaved = page.getByRole('alertdialog', { name: 'Go on without your note?' });
+  await unsaved.getByText('You have not saved “Which tenants?”.').waitFor();
+  expect(await callsOf(page, 'spec:approve')).toHaveLength(0);
+  await unsaved.getByRole('button', { name: 'Go on without' }).click();
   await soon(() => callsOf(page, 'spec:approve')).toHaveLength(1);
 
   await page.getByRole('button', { name: 'Version 1' }).click();

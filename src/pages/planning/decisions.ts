@@ -57,15 +57,16 @@ const openNotes = (notes: readonly DocumentAnnotation[]): number =>
 
 /** With notes in the margin the next version comes first; else the document can be closed. */
 function revisable(
-  { work }: Input,
+  { planned, work }: Input,
   stage: 'brainstorm' | 'prd' | 'spec' | 'assignment',
   notes: readonly DocumentAnnotation[],
   close: PlanAnswer,
 ): PlanAnswer[] {
   const open = openNotes(notes);
-  return open
+  const answers = open
     ? [{ label: `Revise with ${count(open, 'note')}`, run: () => work.revise(stage, notes) }, close]
     : [close];
+  return answers.map((answer) => ({ ...answer, run: () => work.afterNotes(planned[stage], answer.run) }));
 }
 
 /** An agent may answer with words alone when it is asked for another version. */

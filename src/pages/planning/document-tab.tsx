@@ -2,6 +2,7 @@ import { Ellipsis, ExternalLink, Pencil } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useSelected } from '../state/store.ts';
+import { isAtWork } from '../state/threads.ts';
 import { markOfCard } from '../state/waiting.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Decide, UnderWay } from '../ui/patterns/frame.tsx';
@@ -85,7 +86,9 @@ export function DocumentBar({
     );
   if (thread.status === 'awaiting_approval') return <Asked thread={thread} />;
   if (isWriting) return <AgentAtWork thread={thread} what={what} />;
-  return decision && <DecideBar decision={decision} />;
+  if (decision) return <DecideBar decision={decision} />;
+  // What was decided here may have set it to work, as on an approved specification.
+  return isAtWork(thread) && <AgentAtWork thread={thread} what="The agent is at work" />;
 }
 
 /** Nothing goes on until the person has answered in the conversation. */

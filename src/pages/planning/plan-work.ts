@@ -12,6 +12,7 @@ import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/sco
 import type { Thread } from '../../lib/types/thread.ts';
 import { someOf } from '../scopes/scope-facts.ts';
 import { count } from '../ui/count.ts';
+import { unsavedWorkOf } from '../state/unsaved.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { tasksUnderWay } from './crew.ts';
 import { openPlan, PLAN_PAGE } from './open-plan.ts';
@@ -46,6 +47,22 @@ export class PlanWork {
   /** Names what is typed about a document until it is kept. */
   typedFor({ id }: Pick<NotedVersion, 'id'>): string {
     return `${this.#thread.id} ${id}`;
+  }
+
+  /** A note that is begun and not saved reaches nobody, so the person says whether to go on without it. */
+  afterNotes(document: NotedVersion | null, goOn: () => unknown): unknown {
+    const notes = document && `remark ${this.typedFor(document)} `;
+    const begun = [...unsavedWorkOf(this.#workspace).all.get()].flatMap(([id, { content }]) =>
+      notes && id.startsWith(notes) && typeof content === 'string' && content.trim() ? [`“${content.trim()}”`] : [],
+    );
+    if (begun.length === 0) return goOn();
+    this.#workspace.asked.set({
+      title: `Go on without ${begun.length === 1 ? 'your note' : 'your notes'}?`,
+      text: `You have not saved ${begun.join(' and ')}.`,
+      confirm: 'Go on without',
+      run: () => void goOn(),
+    });
+    return undefined;
   }
 
   /** Undefined when it failed. With a name, the notice of that goes once the same work succeeds. */

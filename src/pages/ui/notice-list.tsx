@@ -7,6 +7,7 @@ import { lifetimeOf, type Notice } from '../state/notices.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { vantlesOf } from '../vantles/vantles.ts';
+import { followKeyboard } from '../window/focus-after-work.ts';
 import { IconButton } from './icon-button.tsx';
 import { Mark } from './mark.tsx';
 
@@ -129,6 +130,7 @@ function NoticeRow({ notice }: { notice: Notice }) {
       onKeyDown={(event) => {
         if (event.key !== 'Escape') return;
         event.preventDefault();
+        followKeyboard();
         notices.dismiss(id);
       }}
     >
