@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { exampleSpec } from '../../lib/planning/test-spec.ts';
 import type { EngineeringLifecycleState } from '../../lib/types/planning/lifecycle.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -7,8 +7,8 @@ import type { Planned } from './planned.ts';
 import type { PlanWork } from './plan-work.ts';
 import { isAuditOffered } from './stages.ts';
 
-const asked = (planned: object) => {
-  const decision = decisionNow({
+const decide = (planned: object, work = {} as PlanWork) =>
+  decisionNow({
     thread: { status: 'spec' } as Thread,
     planned: {
       brainstorm: null,
@@ -18,8 +18,10 @@ const asked = (planned: object) => {
       crew: 'resting',
       ...planned,
     } as unknown as Planned,
-    work: {} as PlanWork,
+    work,
   });
+const asked = (planned: object) => {
+  const decision = decide(planned);
   return [decision?.tab, ...(decision?.answers.map(({ label }) => label) ?? [])];
 };
 
@@ -41,6 +43,18 @@ test('who went back to the specification decides on that first, and then on the 
     'assignment',
     'Sign off',
   ]);
+});
+
+test('no answer on a draft passes over a note that is begun', () => {
+  const draft = { status: 'draft', version: 1, specId: 'spec', specVersion: 1, annotations: [] };
+  const assignment = { ...draft, content: { title: 'Currencies', summary: '', phases: [], tasks: [] } };
+  const spec = exampleSpec({ version: 2, status: 'approved' });
+  for (const planned of [{ brainstorm: { ...draft, content: {} } }, { assignment, spec }]) {
+    const afterNotes = vi.fn();
+    const decision = decide({ lifecycle: null, ...planned }, { afterNotes } as unknown as PlanWork);
+    for (const { run } of decision?.answers ?? []) run();
+    expect(afterNotes).toHaveBeenCalledTimes(2);
+  }
 });
 
 test('an Assignment that has come to rest says what is done, what is stuck and why, and what the rest waits for', () => {

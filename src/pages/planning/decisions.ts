@@ -55,18 +55,19 @@ interface Input {
 const openNotes = (notes: readonly DocumentAnnotation[]): number =>
   notes.filter(({ status }) => status === 'open').length;
 
-/** With notes in the margin the next version comes first; else the document can be closed. */
+/** With notes in the margin the next version comes first. None that is begun is passed over. */
 function revisable(
   { planned, work }: Input,
   stage: 'brainstorm' | 'prd' | 'spec' | 'assignment',
   notes: readonly DocumentAnnotation[],
-  close: PlanAnswer,
+  ...others: readonly PlanAnswer[]
 ): PlanAnswer[] {
   const open = openNotes(notes);
-  const answers = open
-    ? [{ label: `Revise with ${count(open, 'note')}`, run: () => work.revise(stage, notes) }, close]
-    : [close];
-  return answers.map((answer) => ({ ...answer, run: () => work.afterNotes(planned[stage], answer.run) }));
+  const revise = { label: `Revise with ${count(open, 'note')}`, run: () => work.revise(stage, notes) };
+  return [...(open ? [revise] : []), ...others].map((answer) => ({
+    ...answer,
+    run: () => work.afterNotes(planned[stage], answer.run),
+  }));
 }
 
 /** An agent may answer with words alone when it is asked for another version. */
@@ -132,13 +133,13 @@ function brainstormDecision(input: Input): Decision | undefined {
       onlySketches ? 'Its prototypes are sketches. Ask for a finished look of one if you want to see more.' : '',
     ),
     summary: brainstorm.content.summary,
-    answers: [
-      ...revisable(input, 'brainstorm', brainstorm.annotations, {
-        label: 'Finalize',
-        run: () => work.finalizeBrainstorm(brainstorm),
-      }),
+    answers: revisable(
+      input,
+      'brainstorm',
+      brainstorm.annotations,
+      { label: 'Finalize', run: () => work.finalizeBrainstorm(brainstorm) },
       ...(canImplement ? [{ label: 'Implement it now', run: () => work.implementBrainstorm(brainstorm) }] : []),
-    ],
+    ),
   };
 }
 
@@ -261,10 +262,15 @@ function assignmentDecision(input: Input): Decision | undefined {
           : `${size} Work begins at once.`,
       ),
       summary: content.summary,
-      answers:
-        isOutdated && !openNotes(annotations)
-          ? [{ label: 'Revise it', run: () => work.revise('assignment', []) }, signOff]
-          : revisable(input, 'assignment', annotations, signOff),
+      answers: revisable(
+        input,
+        'assignment',
+        annotations,
+        ...(isOutdated && !openNotes(annotations)
+          ? [{ label: 'Revise it', run: () => work.revise('assignment', []) }]
+          : []),
+        signOff,
+      ),
     };
   }
   const goOn = { label: 'Resume', run: () => work.resumeAssignment(status) };
