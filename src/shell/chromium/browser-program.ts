@@ -7,7 +7,7 @@ export class BrowserMissingError extends Error {
   override readonly name = 'BrowserMissingError';
 }
 
-const PROGRAMS = ['chromium', 'google-chrome', 'chromium-browser'];
+export const BROWSER_PROGRAMS = ['chromium', 'google-chrome', 'chromium-browser'];
 
 type ChoiceOptions = Pick<ShellOptions, 'browser' | 'preferredBrowser' | 'onPreferredBrowserFailed'>;
 
@@ -69,7 +69,7 @@ export function findBrowser(
   }
   if (preferred && isProgram(preferred)) return behindScript(preferred);
   const folders = searchPath?.split(delimiter).filter(Boolean) ?? [];
-  const found = PROGRAMS.flatMap((name) => folders.map((folder) => join(folder, name))).find(isProgram);
+  const found = BROWSER_PROGRAMS.flatMap((name) => folders.map((folder) => join(folder, name))).find(isProgram);
   if (found) return behindScript(found);
   throw new BrowserMissingError(
     'No Chromium browser was found. Install Chromium (on Debian or Ubuntu: "apt install chromium") or Google Chrome.',
