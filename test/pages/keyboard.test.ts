@@ -737,3 +737,17 @@ test('a morning without a mouse: no step takes more than five keys, and none los
   await step('Escape');
   await hasFocus(message(page));
 });
+
+test('whoever has a page read to them is there, though no key reaches it', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Make the invoice');
+  const heading = page.getByRole('main').getByRole('region', { name: 'Question' }).getByRole('heading');
+  const told = async () => (await callsOf(page, 'agent:noteUserActivity')).length;
+  const before = await told();
+  await heading.evaluate((words) => {
+    const later = performance.now() + 60_000;
+    performance.now = () => later;
+    getSelection()?.collapse(words.firstChild, 1);
+  });
+  await soon(told).toBe(before + 1);
+});
