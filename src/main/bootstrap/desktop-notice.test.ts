@@ -22,13 +22,14 @@ test('a notice that the desktop does not show appears as a message of X, in line
     ]);
 });
 
-test('where there is nothing else to show a notice, the browser does', async () => {
+test('where there is nothing else to show a notice, the browser does, also while no file can be written', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'notice-'));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   for (const name of ['sh', 'mktemp', 'rm', 'cp']) symlinkSync(`/bin/${name}`, join(folder, name));
   const browser = `#!/bin/sh\nfor page; do :; done\ncp "\${page#--app=file://}" ${folder}/shown\n`;
   writeFileSync(join(folder, 'google-chrome'), browser, { mode: 0o755 });
   vi.stubEnv('PATH', folder);
+  vi.stubEnv('TMPDIR', join(folder, 'none'));
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', undefined);
   await showDesktopNotice('The disk is full.', 'Free 100% of "it" & start again.');
   await expect
