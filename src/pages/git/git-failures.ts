@@ -32,7 +32,7 @@ const NEXT_STEPS: Partial<Record<RemoteIssueKind, Step>> = {
     message: 'The remote has commits that this branch lacks. Pull them first.',
     ways: [['Pull', { kind: 'diverged', thenPush: true }]],
   },
-  'no-upstream': { message: 'This branch is on no remote yet. Push it first.' },
+  'no-upstream': { message: 'This branch follows none on a remote yet. Push it first.' },
 };
 /** What no kind of failure stands for, by git's words. */
 const KNOWN_WORDS: readonly (readonly [RegExp, Step])[] = [

@@ -101,6 +101,27 @@ test('no branch name makes a push force, and no remote name is taken for a folde
   expect(repo.git('branch', '--remotes')).not.toContain('topic');
 });
 
+test.each(['--no-track', '--track'])(
+  'a branch that the remote has too is pulled after its push was refused (%s)',
+  async (follows) => {
+    using place = repositories();
+    const { repo, at } = place;
+    repo.commit('Start', { a: '1' });
+    const remote = repo.publish(at('remote.git'));
+    const other = remote.clone(at('other'));
+    other.git('switch', '-qc', 'topic');
+    other.commit('Theirs', { b: '' });
+    other.git('push', '-q', 'origin', 'topic');
+    repo.git('switch', '-q', follows, '-c', 'topic', 'origin/main');
+    repo.commit('Ours', { c: '' });
+    const publish = { setUpstream: true, remote: 'origin', branch: 'topic' };
+    await expect(git.push(repo.path, publish)).rejects.toThrow('[rejected]');
+    await git.pullIntegrate(repo.path, { strategy: 'rebase' });
+    await git.push(repo.path, publish);
+    expect(remote.subjects('topic')).toEqual(['Ours', 'Theirs', 'Start']);
+  },
+);
+
 test('a push takes the branch that it was asked for, whichever is checked out, to where that one goes', async () => {
   using place = repositories();
   const { repo, at } = place;

@@ -5,6 +5,7 @@ import type {
   GitStatus,
   GitSyncResult,
 } from '../../../lib/types/source-control/git.ts';
+import { Logger } from '../../base/logger.ts';
 import type { GitClient } from './git-client.ts';
 import { GitRefusal, GIVEN_UP_MESSAGE, remoteIssueKind, REWRITTEN_MESSAGE, someOf } from './git-failures.ts';
 import { assertRemote, commitOf, isAncestor } from './git-reads.ts';
@@ -81,6 +82,9 @@ export class GitServiceSync {
         const isKnown = errorText(error).includes('(non-fast-forward)');
         const upstream = remote ? `refs/remotes/${remote}/${branch}` : `${branch}@{upstream}`;
         if (isKnown) await refuseRewritten(git, error, ...(branch ? ([ref, upstream] as const) : []));
+        // What must be pulled first is that branch of the remote, and none that this one came from.
+        if (setUpstream && remote && branch && remoteIssueKind(errorText(error)) === 'rejected')
+          await this.#core.enqueueRemote(projectPath, () => follow(client, remote, branch));
         throw error;
       }
     });
@@ -102,6 +106,15 @@ export class GitServiceSync {
 
 async function pushRemoteOf(git: GitClient, ref: string): Promise<string> {
   return (await git.ask('for-each-ref', '--format=%(push:remotename)', ref)) || 'origin';
+}
+
+async function follow(git: GitClient, remote: string, branch: string): Promise<void> {
+  try {
+    await git.run('fetch', remote, `refs/heads/${branch}`);
+    await git.run('branch', `--set-upstream-to=refs/remotes/${remote}/${branch}`, branch);
+  } catch (error) {
+    Logger.info('A branch of a remote that refused a push could not be followed:', error);
+  }
 }
 
 async function rebasesOnPull(git: GitClient): Promise<boolean> {
