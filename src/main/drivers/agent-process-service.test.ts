@@ -106,7 +106,7 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
     service.watchProcess('s1', harness.pid, 'pi', folder);
     service.watchProcess('pty:1', user.pid, 'sh', folder);
     running = [process_(21, user.pid, 'vim', 60_500)];
-    expect(await service.hasLeftRunning('t', [command])).toBe(false);
+    expect(await service.hasLeftRunning('s1', 't', [command])).toBe(false);
     const line = '/bin/bash -c source /tmp/env && npm run dev';
     running = [
       process_(8, harness.pid, `/tmp/arg0/codex-linux-sandbox --command-cwd /shop -- ${line}`, 60_500),
@@ -118,22 +118,32 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
       // The harness itself looks something up.
       process_(18, harness.pid, 'git status', 60_500),
     ];
-    expect(await service.hasLeftRunning('t', [])).toBe(false);
-    expect(await service.hasLeftRunning('t', [command])).toBe(true);
-    expect(await service.hasLeftRunning('t', []), 'in a later turn').toBe(true);
-    expect(await service.hasLeftRunning('other', [])).toBe(false);
+    expect(await service.hasLeftRunning('s1', 't', [])).toBe(false);
+    expect(await service.hasLeftRunning('s1', 't', [command])).toBe(true);
+    expect(await service.hasLeftRunning('s1', 't', []), 'in a later turn').toBe(true);
+    expect(await service.hasLeftRunning('s2', 'other', [])).toBe(false);
     running = running.slice(0, 6);
     expect(await service.leftRunning()).toMatchObject([{ name: 'npm run dev', threadId: 't', endsWith: 'app' }]);
-    running = [process_(16, 1, 'gpg-agent --daemon', 60_500), process_(17, 1, '/opt/envs/web/bin/caddy run', 60_500)];
     // Left by a harness that serves several sessions, whose mark none of them can be told by.
+    service.watchProcess(undefined, 30, 'codex app-server', folder);
+    running = [
+      process_(16, 1, 'gpg-agent --daemon', 60_500),
+      process_(17, 1, '/opt/envs/web/bin/caddy run', 60_500),
+      process_(30, 1, 'codex app-server', 0),
+      process_(31, 30, 'python train.py', 60_500),
+    ];
     const mark = { owned: true, instance: INSTANCE_OWNER_ID, sessionId: null };
     vi.spyOn(service, 'readOwnership').mockImplementation(async (pids) => new Map(pids.map((pid) => [pid, mark])));
-    expect(await service.hasLeftRunning('t', [])).toBe(false);
+    expect(await service.hasLeftRunning('s1', 't', [])).toBe(false);
     expect(await service.leftRunning()).toEqual([]);
-    expect(await service.hasLeftRunning('t', [command])).toBe(true);
-    expect(await service.leftRunning()).toMatchObject([{ name: 'caddy run', threadId: 't' }]);
+    expect(await service.hasLeftRunning('s1', 't', [command]), 'with a harness of its own').toBe(false);
+    expect(await service.hasLeftRunning('s2', 'other', [command])).toBe(true);
+    expect(await service.leftRunning()).toMatchObject([
+      { name: 'python train.py', threadId: 'other' },
+      { name: 'caddy run', threadId: 'other' },
+    ]);
     running = [];
-    expect(await service.hasLeftRunning('t', [])).toBe(false);
+    expect(await service.hasLeftRunning('s2', 'other', [])).toBe(false);
   });
 
   it("touches and forgets nothing while the process table can't be read", async () => {

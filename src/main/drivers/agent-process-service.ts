@@ -163,7 +163,11 @@ export class AgentProcessService {
   }
 
   /** Whether something still runs that a thread's commands have left behind: these, which are over, or earlier ones. */
-  async hasLeftRunning(threadId: string, commands: readonly { from: number; to?: number }[]): Promise<boolean> {
+  async hasLeftRunning(
+    sessionId: string,
+    threadId: string,
+    commands: readonly { from: number; to?: number }[],
+  ): Promise<boolean> {
     const isLeft = (): boolean =>
       this.#startedFor(threadId).some(({ leftBy, isListed }) => isListed || leftBy === threadId);
     if (commands.length === 0 && !isLeft()) return false;
@@ -172,12 +176,19 @@ export class AgentProcessService {
       const at = this.latest?.get(pid)?.startedAt ?? startedAt;
       return commands.some(({ from, to = at }) => at >= from && at <= to + START_STEP_MS);
     };
+    // Whoever works with a harness of its own has started nothing through one that others share.
+    const hasOwnHarness =
+      this.families
+        .get(sessionId)
+        ?.roots.values()
+        .some(({ isListed }) => !isListed) === true;
     for (const [pid, process] of this.unclaimed) {
-      if (!wasStartedThen(process)) continue;
+      if (hasOwnHarness || !wasStartedThen(process)) continue;
       this.unclaimed.delete(pid);
       this.familyOf(APP_SCOPE).tracked.set(pid, process);
     }
-    for (const process of this.#startedFor(threadId)) if (wasStartedThen(process)) process.leftBy ??= threadId;
+    for (const process of this.#startedFor(threadId, !hasOwnHarness))
+      if (wasStartedThen(process)) process.leftBy ??= threadId;
     return isLeft();
   }
 
@@ -207,10 +218,10 @@ export class AgentProcessService {
   }
 
   /** By its harnesses or one that threads share, also what those have let go of. */
-  #startedFor(threadId: string): Recorded[] {
+  #startedFor(threadId: string, alsoShared = true): Recorded[] {
     return [...this.families].flatMap(([scope, { roots, tracked }]) => {
       const isOwn = this.owners.get(scope)?.threadId === threadId && !TERMINAL.test(scope);
-      if (!isOwn && scope !== APP_SCOPE) return [];
+      if (!isOwn && (scope !== APP_SCOPE || !alsoShared)) return [];
       const started = [...roots.values()].filter(({ pid, isListed }) => {
         const entry = this.latest?.get(pid);
         return isListed || (entry !== undefined && this.latest?.isOrphan(entry));

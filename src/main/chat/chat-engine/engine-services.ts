@@ -61,7 +61,11 @@ export interface AgentProcesses extends ProcessObserver {
   /** Whether anything still runs that the session's harness has started; undefined where that can't be seen. */
   hasChildren(sessionId: string): Promise<boolean | undefined>;
   /** Whether something still runs that a thread's commands have left behind: these, which are over, or earlier ones. */
-  hasLeftRunning(threadId: string, commands: readonly { from: number; to?: number }[]): Promise<boolean>;
+  hasLeftRunning(
+    sessionId: string,
+    threadId: string,
+    commands: readonly { from: number; to?: number }[],
+  ): Promise<boolean>;
   killProcess(projectId: string, threadId: string, pid: number, force?: boolean): Promise<void>;
   killThread(projectId: string, threadId: string): Promise<void>;
   /** Ends them and forgets whose they were: the thread's work is over. */

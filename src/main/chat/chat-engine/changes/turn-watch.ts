@@ -180,13 +180,13 @@ function keepSaved(watch: TurnWatch, projectPath: string, path: string, isTheirs
 /** What the commands since then have left running goes on writing for the turn, as does what earlier turns have left. */
 export async function followBackgroundWork(
   { state }: ChatEngine,
-  { threadId, watch }: SessionRecord,
+  { sessionId, threadId, watch }: SessionRecord,
   since: number,
 ): Promise<void> {
   if (!watch) return;
   const at = Date.now();
   const commands = [...watch.runs.values()].filter(({ from, paths }) => !paths && from >= since - HEARD_LATE_MS);
-  const goesOn = await state.agentProcesses.hasLeftRunning(threadId, commands);
+  const goesOn = await state.agentProcesses.hasLeftRunning(sessionId, threadId, commands);
   const [id, run] = [...watch.runs].find(([key, { to }]) => key.startsWith(BACKGROUND) && to === undefined) ?? [];
   if (!run && goesOn) watch.runs.set(BACKGROUND + at, { from: at });
   if (id !== undefined && run && !goesOn) watch.runs.set(id, { ...run, to: Date.now() });
