@@ -24,6 +24,8 @@ interface ToolWindow {
 
 /** A command can write anywhere, so the project is looked at before and after. Commands that overlap share one window. */
 export function trackUnboundedToolWindow(host: ChatEngine, record: SessionRecord, part: ToolPart): void {
+  // The folder of a turn that works on another machine isn't here.
+  if (!record.watch) return;
   const open = (record.openUnboundedTools ??= new Set());
   const { status } = part.state;
   if (status === 'pending' || status === 'running') {

@@ -117,6 +117,14 @@ test('Pi is driven from here while it works in the checkout on the Vantle', asyn
       );
     return PREPARED;
   });
+  there.play((turn) => {
+    turn.accept();
+    turn.tool('bash', { command: 'make' })('Made.');
+    turn.complete(turn.say('Done.'));
+    turn.idle();
+  });
+  // Its folder isn't here.
+  const look = vi.spyOn(checkpoints, 'fingerprint');
   await engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'pi', vantleId: 'attic' }, 'Mend the roof');
   expect(prompts).toHaveBeenCalledExactlyOnceWith(
     '/srv/checkout',
@@ -130,7 +138,13 @@ test('Pi is driven from here while it works in the checkout on the Vantle', asyn
   await expect
     .poll(async () => (await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status)
     .toBe('completed');
-  expect([send.mock.calls, driver.prompts, errors, checkpoints.held.size]).toEqual([[], [], [], 0]);
+  expect([send.mock.calls, driver.prompts, look.mock.calls, errors, checkpoints.held.size]).toEqual([
+    [],
+    [],
+    [],
+    [],
+    0,
+  ]);
 
   // Its conversation lies with the account it began with, whichever is chosen for new threads by now.
   const { accountRegistry } = engine.state;
