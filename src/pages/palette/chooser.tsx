@@ -57,9 +57,11 @@ export function Chooser({
   const list = useRef<HTMLUListElement>(null);
   const { composer } = useWorkspace();
   const cameFrom = useRef(document.activeElement);
-  // More may join above it while somebody reaches for Enter.
   const at = hits.findIndex(({ id }) => id === picked);
   const chosen = at < 0 ? hits.findIndex(({ byHand }) => !byHand) : at;
+  // More may join above it while somebody reaches for Enter.
+  const kept = hits[chosen]?.id ?? null;
+  if (kept !== picked) setPicked(kept);
 
   const drawn = hits.slice(0, Math.max(reached, chosen + 1));
   const onScroll = ({ currentTarget: { scrollTop, clientHeight, scrollHeight } }: UIEvent) => {
