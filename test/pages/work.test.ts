@@ -87,6 +87,29 @@ describe('changes', () => {
     await soon(() => commitMessage.inputValue()).toBe('');
   });
 
+  test('what is typed while a commit is made is the message of the next one, and none is lost where it fails', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await open(page, 'Upgrade Fastify');
+    await page.getByRole('tab', { name: 'Git' }).click();
+    const commitMessage = page.getByRole('textbox', { name: 'Commit message' });
+    await commitMessage.fill('Take codec 1.1');
+    for (const [failure, left] of [
+      ['The hook refused.', 'Take codec 1.1\n\nNotes'],
+      [undefined, 'Notes'],
+    ] as const) {
+      await page.evaluate((why) => {
+        standIn.held.set('git:commit', Promise.withResolvers());
+        if (why) standIn.failing.set('git:commit', why);
+        else standIn.failing.clear();
+      }, failure);
+      await commitMessage.press('Control+Enter');
+      await soon(() => commitMessage.inputValue()).toBe('');
+      await page.keyboard.type('Notes');
+      await page.evaluate(() => standIn.held.get('git:commit')?.resolve());
+      await soon(() => commitMessage.inputValue()).toBe(left);
+    }
+  });
+
   test('a merge has its own message, and a notice hides neither that nor the answers', async () => {
     const page = await host.open({ scenario: 'busy' });
     await open(page, 'Upgrade Fastify');

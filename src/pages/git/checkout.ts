@@ -64,6 +64,8 @@ export class Checkout {
   readonly looks = new Store(0);
   /** What runs now, in words. */
   readonly busy = new Store<string | null>(null);
+  /** A commit is being made with the message that was typed, and no other was begun since. */
+  readonly isMessageSent = new Store(false);
   readonly dialog = new Store<GitDialog | null>(null);
   readonly remote = new RemoteWork(this);
   readonly conflicts = new ConflictWork(this);

@@ -3,6 +3,8 @@ import { useState } from 'react';
 import type { GitCommit } from '../../lib/types/source-control/git.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import { count } from '../ui/count.ts';
+import { useStore } from '../state/store.ts';
+import { unsavedWorkOf } from '../state/unsaved.ts';
 import { useUnsaved } from '../ui/use-unsaved.ts';
 import { commitStaged, groupOf, hasMessage, isLastPushed, isLeftOut, stageForCommit } from './change-actions.ts';
 import type { GitProps } from './checkout.ts';
@@ -13,9 +15,10 @@ const wholeMessage = ({ message, body }: GitCommit): string => `${message}\n\n${
 export function CommitForm({ checkout, snapshot }: GitProps) {
   const { status, recent } = snapshot;
   const [last] = recent;
+  // Words for another commit don't take the place of a merge's own message.
+  const id = `commit message ${checkout.projectId} ${checkout.place.scopeBucketId ?? ''}${status.mergeMessage ?? ''}`;
   const unsaved = useUnsaved(
-    // Words for another commit don't take the place of a merge's own message.
-    `commit message ${checkout.projectId} ${checkout.place.scopeBucketId ?? ''}${status.mergeMessage ?? ''}`,
+    id,
     // Git finishes a commit also when the app has ended meanwhile.
     last && wholeMessage(last),
   );
@@ -28,7 +31,9 @@ export function CommitForm({ checkout, snapshot }: GitProps) {
   const canAmend = last !== undefined && status.conflictState === 'none' && status.conflicted.length === 0;
   const amended = canAmend ? chosen : undefined;
   const amends = amended !== undefined;
-  const message = typed ?? (amended ? wholeMessage(amended) : (status.mergeMessage ?? ''));
+  // What is typed while a hook runs is for the next commit, and doesn't go on behind the message of this one.
+  const isSent = useStore(checkout.isMessageSent);
+  const message = isSent ? '' : (typed ?? (amended ? wholeMessage(amended) : (status.mergeMessage ?? '')));
   const hasOwnContent = amends || isMerge || status.stagedChanges > 0;
   // With nothing staged, a commit takes it all. In the middle of a rebase that may be meant for a later one.
   const all =
@@ -41,6 +46,7 @@ export function CommitForm({ checkout, snapshot }: GitProps) {
   const commit = async () => {
     const { api, projectId, scope } = checkout;
     setIsCommitting(true);
+    checkout.isMessageSent.set(true);
     const isMade = await checkout.act(
       'Committing',
       async () => {
@@ -54,9 +60,10 @@ export function CommitForm({ checkout, snapshot }: GitProps) {
     );
     setIsCommitting(false);
     if (isMade || checkout.snapshot?.recent[0]?.hash !== amended?.hash) setChosen(undefined);
-    if (!isMade) return;
-    // What was typed while a hook ran belongs to the next commit.
-    if (typed !== null) unsaved.settle(typed);
+    const since = unsavedWorkOf(checkout.workspace).all.get().get(id)?.content;
+    if (isMade && typed !== null) unsaved.settle(typed);
+    else if (!isMade && typeof since === 'string' && since !== typed) unsaved.change(`${message}\n\n${since}`);
+    checkout.isMessageSent.set(false);
   };
   const submit = () => {
     if (!isReady) return;
@@ -87,9 +94,12 @@ export function CommitForm({ checkout, snapshot }: GitProps) {
         className="field"
         rows={3}
         aria-label="Commit message"
-        placeholder="What this commit does"
+        placeholder={isSent ? 'What the next commit does' : 'What this commit does'}
         value={message}
-        onChange={(event) => unsaved.change(event.target.value || (amends || status.mergeMessage ? '' : null))}
+        onChange={(event) => {
+          checkout.isMessageSent.set(false);
+          unsaved.change(event.target.value || (amends || status.mergeMessage ? '' : null));
+        }}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
           event.preventDefault();
