@@ -326,12 +326,30 @@ describe('drafts', () => {
       standIn.held.set('project:findByPath', Promise.withResolvers());
     });
     await page.reload();
-    await message(page).waitFor();
+    // Nobody begins to work in last time's thread, only to be taken out of it.
+    await page.getByText('Opening a new thread').waitFor();
+    expect(await message(page).count()).toBe(0);
     await page.keyboard.type('Sum them');
     await page.evaluate(() => standIn.held.get('project:findByPath')?.resolve());
     await page.getByRole('heading', { name: 'New Thread' }).waitFor();
     await page.keyboard.type(' up');
     await soon(() => message(page).inputValue()).toBe('Sum them up');
+  });
+
+  test('a folder that can’t be opened at the start leaves last time’s thread, with what was typed', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await using _ = await page.addInitScript(() => {
+      standIn.world.openThread = { projectId: 'ledger-api', threadId: 'cents' };
+      standIn.world.openedPaths = [{ path: '/home/mara/invoices', kind: 'directory', name: 'invoices' }];
+      standIn.held.set('project:findByPath', Promise.withResolvers());
+      standIn.failing.set('project:findByPath', 'The disk is away.');
+    });
+    await page.reload();
+    await page.getByText('Opening a new thread').waitFor();
+    await page.keyboard.type('Sum them');
+    await page.evaluate(() => standIn.held.get('project:findByPath')?.resolve());
+    await page.getByRole('heading', { name: 'Round invoice totals' }).waitFor();
+    await soon(() => message(page).inputValue()).toBe('Sum them');
   });
 
   test('what is chosen and written after asking for a new thread is for that one, and its list stays open as it comes', async () => {
@@ -1043,6 +1061,16 @@ test('the palette finds commands and threads, and settings change the page at on
   await page.keyboard.type('tls');
   await page.keyboard.press('Enter');
   await soon(() => message(page).inputValue()).toContain('Read through the TLS session cache');
+  // A conversation with the words takes its place above the files later.
+  await page.evaluate(() => standIn.held.set('threads:search', Promise.withResolvers()));
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('sender.ts');
+  const chosen = page.getByRole('option', { selected: true });
+  await chosen.filter({ hasText: 'src/webhooks' }).waitFor();
+  await page.evaluate(() => standIn.held.get('threads:search')?.resolve());
+  await page.getByRole('option', { name: /Stop sending accepted webhooks again/ }).waitFor();
+  expect(await chosen.textContent()).toContain('src/webhooks');
+  await page.keyboard.press('Escape');
   // What would take the open thread away waits until it is chosen.
   await page.keyboard.press('Control+k');
   await page.keyboard.type('archive');

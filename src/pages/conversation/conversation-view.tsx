@@ -60,20 +60,25 @@ function NothingOpen() {
   const workspace = useWorkspace();
   const keys = useKeys();
   const needy = waitingThreads(useStore(workspace.threads.known), useStore(workspace.waiting.cards));
+  const isOneComing = useStore(workspace.earlyWords.typed) !== null;
   return (
     <div className="scroll">
       <div className="lone">
         <div className="col">
-          <StateLine
-            mark="todo"
-            action={
-              <button type="button" className="plain" onClick={() => void workspace.newThread()}>
-                New thread<kbd>{keys('new-thread')}</kbd>
-              </button>
-            }
-          >
-            No thread is open.
-          </StateLine>
+          {isOneComing ? (
+            <WorkingLine>Opening a new thread</WorkingLine>
+          ) : (
+            <StateLine
+              mark="todo"
+              action={
+                <button type="button" className="plain" onClick={() => void workspace.newThread()}>
+                  New thread<kbd>{keys('new-thread')}</kbd>
+                </button>
+              }
+            >
+              No thread is open.
+            </StateLine>
+          )}
           {needy.length > 0 && (
             <section className="needy" aria-label="Needs you" onKeyDown={moveThroughItems}>
               <h2>Needs you</h2>

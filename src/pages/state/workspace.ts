@@ -112,6 +112,8 @@ export class Workspace {
   /** Where a new thread is being made. */
   readonly #beginning = new Map<string, Promise<Thread | undefined>>();
   readonly #settling = new SingleFlight<void>();
+  /** Open when the window was last closed, until it is opened again. */
+  #last: ThreadAddress | null = null;
   readonly #toArchive = { label: 'Open the archive', run: () => this.navigation.openSettings('archive') };
 
   constructor(api: PageApi, features: readonly Feature[]) {
@@ -183,13 +185,14 @@ export class Workspace {
   async load(): Promise<void> {
     this.loading.set({ state: 'loading' });
     try {
-      const [last] = await Promise.all([
+      [this.#last] = await Promise.all([
         this.api.invoke('app:getOpenThread'),
         this.settings.load().then(() => followAppearance(this.settings, this.api)),
         this.projects.load().then(() => this.#loadThreadsInView()),
         this.keptTexts.loaded,
       ]);
-      await this.#openThreadOfLastTime(last);
+      // Whoever began to work in it would be taken to the one that is still to come.
+      if (!this.earlyWords.typed.get()) await this.#openThreadOfLastTime();
       this.loading.set({ state: 'ready' });
       const others = (this.projects.list.get() ?? []).filter(({ id }) => !this.threads.isListed(id));
       void this.threads.loadBehind(others.map(({ id }) => id));
@@ -212,7 +215,9 @@ export class Workspace {
   }
 
   /** With its messages, so that the page is drawn once. Something else may have been opened meanwhile, as from a notification. */
-  async #openThreadOfLastTime(last: ThreadAddress | null): Promise<void> {
+  async #openThreadOfLastTime(): Promise<void> {
+    const last = this.#last;
+    this.#last = null;
     const isNoneOpen = () => this.navigation.place.get().threadId === null;
     if (last && isNoneOpen() && (await this.#bring(last)) && isNoneOpen()) {
       const { sheet, palette } = this.navigation.place.get();
@@ -318,7 +323,12 @@ export class Workspace {
     this.earlyWords.expect();
     const project = await this.projects.open(path, machine);
     if (project) await this.newThread(project.id, undefined, from);
-    else this.earlyWords.leaveWith(this.currentThread());
+    else await this.#stayWithoutNew();
+  }
+
+  async #stayWithoutNew(): Promise<void> {
+    await this.#openThreadOfLastTime();
+    this.earlyWords.leaveWith(this.currentThread());
   }
 
   /** Where the reader is in no project, a feature may have something else to begin. */
@@ -379,7 +389,7 @@ export class Workspace {
     this.earlyWords.expect();
     const thread = await make();
     if (thread) this.earlyWords.giveTo(thread);
-    else this.earlyWords.leaveWith(this.currentThread());
+    else await this.#stayWithoutNew();
     return thread;
   }
 
