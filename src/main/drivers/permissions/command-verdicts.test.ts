@@ -1204,8 +1204,15 @@ it('asks again for what a refused command would have taken away, not for other e
   const same = ['rm notes.md', 'echo > notes.md', 'mv notes.md old.md', "sed -i '/olive/d' stock.csv"];
   expect(same.filter(asks)).toEqual(same);
   // Whoever didn't want the file removed may have asked for that.
-  const { reason } = later.evaluate({ permission: 'bash', commands: ['mv notes.md old.md'] });
-  expect(reason).toMatch(/^This command moves or replaces what a refused command would have taken away/);
+  const moving = { permission: 'bash', commands: ['mv notes.md old.md'] };
+  expect(later.evaluate(moving).reason).toMatch(
+    /^This command moves or replaces what a refused command would have taken away/,
+  );
+  for (const command of [...moving.commands, 'mv *.md ..']) {
+    const moved = new PermissionPolicy({ ...options, refused: [{ command, by: 'user' }] });
+    const { reason } = moved.evaluate({ permission: 'bash', commands: [command] });
+    expect(reason).toBe(`This command does what you have said no to: ${command}`);
+  }
 });
 
 it("asks before the user's only copies are lost that a command has moved into the project", () => {

@@ -43,7 +43,7 @@ function lossesOf(commands: readonly string[], folder: string, reader: FileReade
       if (!step.words.some((word) => /[*?]/.test(word))) named.push(...lost);
       const line = step.words.join(' ');
       const isEdit = Boolean(effectsOf(step, reader).edits?.length);
-      if (removed.length === 0 && (isEdit || isDestructiveCommand(line))) lines.add(line);
+      if (removed.length === 0 && (lost.length > 0 || isEdit || isDestructiveCommand(line))) lines.add(line);
       secrets.push(
         ...step.words
           .slice(1)
