@@ -17,6 +17,10 @@ export function isAssignmentOver(
   return status === 'stopped' || (status === 'completed' && auditCycle?.status === 'completed');
 }
 
+/** Done, or left out by the user: neither its plan nor another task waits for it. */
+export const isSettledTask = ({ status, leftOut }: AssignmentTask): boolean =>
+  status === 'completed' || leftOut !== undefined;
+
 /** Agents would try a task that cannot succeed for ever, at the user's cost. */
 const MAX_FAILED_RUNS = 5;
 

@@ -79,12 +79,16 @@ test('an Assignment that has come to rest says what is done, what is stuck and w
     return `${decision?.question} ${decision?.note}`;
   };
   expect(told('interrupted', 'attention', [done, ...open])).toBe(
-    'The Sr. Engineer stopped before the tasks were done. 1 of 5 tasks done. Stuck: “Repair the search”. 2 tasks cannot begin before “Repair the search”, “Translate it”. Last reported: It has no index.',
+    'The Sr. Engineer stopped before the tasks were done. 1 of 5 tasks done. Stuck: “Repair the search”. 2 tasks cannot begin before “Repair the search”, “Translate it”. The Sr. Engineer leaves a task out if you say so. Last reported: It has no index.',
   );
   // Nobody has been given a task yet.
   expect(told('failed', 'approved', open)).toContain('The Sr. Engineer stopped before the tasks were done. 0 of 4');
   // The scope of the plan was merged and removed, and its lead is back in the project's folder.
   expect(told('completed', 'completed', [done])).toMatch(/^Have the work audited\? 1 of 1 task done\. Another agent/);
+  const unwanted = { ...open[0], status: 'stopped', leftOut: 'No search' };
+  expect(told('completed', 'completed', [done, unwanted])).toContain(
+    '? 1 of 2 tasks done. Left out: “Repair the search”. Another',
+  );
   // Its lead has come to rest after an audit, whether it mended anything or not.
   const lead = { status: 'completed', auditState: 'reworking' } as Thread;
   const reworked = { status: 'completed', content: { tasks: [done] }, auditCycle: { status: 'reworking' } };

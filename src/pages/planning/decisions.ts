@@ -297,6 +297,7 @@ const ON_ITS_BRANCH = 'That work is on the plan’s own branch, and in the proje
 function howFar({ content }: AssignmentPlan, { scopeBucketId = DEFAULT_SCOPE_BUCKET_ID }: Thread): string {
   const { tasks } = content;
   const done = tasks.filter(({ status }) => status === 'completed').length;
+  const leftOut = tasks.filter((task) => task.leftOut !== undefined).map(({ title }) => `“${title}”`);
   const stuck = tasks.filter((task) => task.report && isStuck(task, undefined));
   const named = stuck.filter((task) => !isGivenUp(task)).map(({ title }) => `“${title}”`);
   const waiting = tasks.filter((task) => heldUpBy(task, tasks).length > 0);
@@ -304,9 +305,11 @@ function howFar({ content }: AssignmentPlan, { scopeBucketId = DEFAULT_SCOPE_BUC
   const last = stuck.flatMap(({ report }) => report ?? []).toSorted((a, b) => b.reportedAt - a.reportedAt)[0];
   return [
     `${done} of ${count(tasks.length, 'task')} done.`,
+    ...(leftOut.length ? [`Left out: ${leftOut.join(', ')}.`] : []),
     ...(done > 0 && scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID && hasWorkerTrees(content) ? [ON_ITS_BRANCH] : []),
     ...(named.length ? [`Stuck: ${named.join(', ')}.`] : []),
     ...(before.size ? [`${count(waiting.length, 'task')} cannot begin before ${[...before].join(', ')}.`] : []),
+    ...(stuck.length ? ['The Sr. Engineer leaves a task out if you say so.'] : []),
     ...(last ? [`Last reported: ${cutText(firstLine(last.summary), 240, '…')}`] : []),
   ].join(' ');
 }

@@ -228,6 +228,12 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
           )}
         </div>
       </section>
+      {task.leftOut !== undefined && (
+        <section>
+          <h2 className="label">Left out</h2>
+          <p>You said: “{task.leftOut}”</p>
+        </section>
+      )}
       {!isOld && plan.status !== 'draft' && <HeldUp lead={lead} plan={plan} task={task} work={work} />}
       {!hasBegun(task) && <SignedOff plan={plan} isOld={isOld} />}
       {task.status === 'completed' && worker?.workingDirectory === lead.workingDirectory && (

@@ -1,4 +1,4 @@
-import { isGivenUp } from '../../lib/assignment/assignment-status.ts';
+import { isGivenUp, isSettledTask } from '../../lib/assignment/assignment-status.ts';
 import type { AgentModelSelection } from '../../lib/types/app-config.ts';
 import type {
   AssignmentPhase,
@@ -36,12 +36,15 @@ export interface TaskFace {
   tone?: 'past' | 'later' | undefined;
 }
 
+const LEFT_OUT: TaskFace = { mark: 'stop', word: 'left out', tone: 'past' };
+
 /** How a task stands. Its worker may stand still for an answer of the person's. */
 export function faceOfTask(
   task: AssignmentTask,
   { content: { tasks }, status: planStatus }: AssignmentPlan,
   { threads, cards, now }: { threads: ThreadMap; cards: CardMap; now: number },
 ): TaskFace {
+  if (task.leftOut !== undefined) return LEFT_OUT;
   const worker = task.threadId && task.owner === 'worker' ? threads.get(task.threadId) : undefined;
   if (worker?.status === 'awaiting_approval' && task.status !== 'completed')
     return { mark: markOfCard(cards.get(worker.id)?.[0]), word: 'needs you' };
@@ -58,7 +61,7 @@ export function faceOfTask(
   }
   if (status === 'completed' && startedAt && completedAt) return { ...face, word: wait(completedAt - startedAt) };
   if (status === 'blocked' || (status === 'planned' && planStatus !== 'draft')) {
-    const open = dependsOn.filter((id) => tasks.find((each) => each.id === id)?.status !== 'completed').length;
+    const open = dependsOn.filter((id) => !tasks.some((each) => each.id === id && isSettledTask(each))).length;
     return { ...face, word: open ? `waits for ${open}` : face.word };
   }
   return face;
@@ -67,6 +70,7 @@ export function faceOfTask(
 /** It goes on only when somebody says so. */
 export function isStuck(task: AssignmentTask, worker: Thread | undefined): boolean {
   const { status } = task;
+  if (isSettledTask(task)) return false;
   if (status === 'running') return worker?.status === 'interrupted';
   return status === 'attention' || status === 'failed' || status === 'stopped' || isGivenUp(task);
 }
@@ -77,7 +81,7 @@ const waits = ({ status }: AssignmentTask): boolean => status === 'blocked' || s
 export function heldUpBy(task: AssignmentTask, tasks: readonly AssignmentTask[]): AssignmentTask[] {
   const found = new Set([task]);
   for (const { dependsOn } of found.values().filter(waits))
-    for (const each of tasks) if (dependsOn.includes(each.id) && each.status !== 'completed') found.add(each);
+    for (const each of tasks) if (dependsOn.includes(each.id) && !isSettledTask(each)) found.add(each);
   return [...found].filter((each) => each !== task && !waits(each));
 }
 

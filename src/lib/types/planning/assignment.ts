@@ -108,6 +108,8 @@ export interface AssignmentTask extends AssignmentTaskDefinition {
   /** When the current run began; older evidence does not count. */
   startedAt?: number;
   completedAt?: number;
+  /** The user's words, while they want the plan to end without it. It is `stopped` then. */
+  leftOut?: string;
   /** How often in a row it came back without passing, since the user last had a say. */
   failedRuns?: number;
   statusBeforeStop?: AssignmentTaskStatus;

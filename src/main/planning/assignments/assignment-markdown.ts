@@ -44,7 +44,7 @@ export function taskDetails(task: AssignmentTask, inherited?: AssignmentWorkerSc
     '',
     task.description,
     '',
-    `- Status: ${task.status}`,
+    `- Status: ${task.leftOut === undefined ? task.status : `left out, as the user said: “${task.leftOut}”`}`,
     `- Work pass: ${task.workKind === 'rework' ? `Rework ${task.reworkCycle ?? 1}` : 'Initial'}`,
     `- Assignment version: ${task.workAssignmentVersion ?? 'Not recorded'}`,
     `- Owner: ${task.owner === 'senior' ? 'Sr. Engineer' : 'Worker'}`,

@@ -1,4 +1,4 @@
-import { isAssignmentUnderWay } from '../../../lib/assignment/assignment-status.ts';
+import { isAssignmentUnderWay, isSettledTask } from '../../../lib/assignment/assignment-status.ts';
 import { AssignmentEngineError, invalidTransition, SIGNED_OFF_PLAN } from '../../../lib/assignment/assignment-error.ts';
 import { requireValidAssignment } from '../../../lib/assignment/assignment-validation.ts';
 import type {
@@ -133,7 +133,7 @@ export class AssignmentRework {
   async reopenCompletedTask(projectId: string, coordinatorThreadId: string, taskId: string): Promise<AssignmentPlan> {
     const plan = await this.#requireRework(projectId, coordinatorThreadId);
     const task = requireTask(plan, taskId);
-    if (task.status !== 'completed') throw invalidTransition(`Task ${taskId} is ${task.status}, not completed`);
+    if (!isSettledTask(task)) throw invalidTransition(`Task ${taskId} is ${task.status}, not completed`);
     return this.#saveTasks(plan, withTask(plan, buildReopenedTask(task, reworkCycleOf(plan), plan.version)));
   }
 

@@ -152,6 +152,28 @@ test('after the sign-off a coordinator and its worker finish the plan over the i
   expect(app.errors).toEqual([]);
 });
 
+test('a coordinator leaves a task out by the words of its user alone', async () => {
+  const driver = new ScriptedDriver();
+  await using app = await testEngine([driver]);
+  const { run, assignments, contract, assignmentId } = await draftedRun(app, testTask('sum'));
+  await assignments.activate(...HERE);
+  await run.ensureAssignmentApi();
+  const prompt = contract({ role: 'coordinator', assignmentId, threadId: COORDINATOR });
+  const leaveOut = () => post(prompt, 'leave-out-task', { assignmentId, taskId: 'sum', userWords: 'forget the sum' });
+  await app.engine.sendInternalPrompt(...HERE, { harnessId: driver.id }, 'Forget the sum');
+  expect(await leaveOut()).toMatchObject({ status: 409 });
+  const answered = Promise.withResolvers<Answer>();
+  driver.play(async (turn) => {
+    turn.accept();
+    answered.resolve(await leaveOut());
+    turn.idle();
+  });
+  await app.engine.sendPrompt(...HERE, { harnessId: driver.id }, 'Then forget\n“the sum”.');
+  const task = { status: 'stopped', leftOut: 'forget the sum' };
+  expect(await answered.promise).toMatchObject({ status: 200, body: { task, assignment: { status: 'completed' } } });
+  await run.closeAssignmentApi();
+});
+
 test('each key opens its own doors', async () => {
   await using app = await testEngine([new ScriptedDriver()]);
   const { run, assignments, contract, assignmentId } = await draftedRun(app, testTask('a'), testTask('b'));

@@ -5,18 +5,20 @@ import type {
   AssignmentTaskReport,
   AssignmentTaskReview,
 } from '../../../lib/types/planning/assignment.ts';
-import type { AssignmentEngine } from './assignment-engine.ts';
 import { AUTHOR, COORDINATOR, PROJECT, testAssignments, testContent, testTask } from './test-assignments.ts';
+import type { TestAssignments } from './test-assignments.ts';
 
 const HERE = [PROJECT, COORDINATOR] as const;
 
 /** A coordinator, its workers and the user, in one word each. */
 class Work {
-  readonly engine: AssignmentEngine;
+  readonly engine: TestAssignments['engine'];
+  readonly #threads: TestAssignments['threads'];
   #operations = 0;
 
-  constructor(engine: AssignmentEngine) {
+  constructor({ engine, threads }: TestAssignments) {
     this.engine = engine;
+    this.#threads = threads;
   }
 
   plan(): AssignmentPlan {
@@ -37,6 +39,7 @@ class Work {
   readonly assign = (id: string) => this.engine.tasks.assignTask(this.plan().id, id, this.#next());
   readonly stopWorker = (id: string) => this.engine.tasks.stopWorker(this.plan().id, this.#threadOf(id));
   readonly steer = (id: string) => this.engine.tasks.markWorkerSteered(this.plan().id, this.#threadOf(id));
+  readonly leaveOut = (id: string) => this.engine.tasks.leaveOutTask(this.plan().id, id, `leave ${id} out`);
   readonly reopen = (id: string) => this.engine.rework.reopenCompletedTask(...HERE, id);
   readonly followUp = (id: string, dependsOn: string[]) =>
     this.engine.rework.appendFollowUpTask(...HERE, testTask(id, { dependsOn }));
@@ -57,6 +60,14 @@ class Work {
     }
     const report = { status, summary: 'Done', evidence: [], reportedAt: Date.now() };
     return this.engine.tasks.reportTask(...address, report, this.#next());
+  }
+
+  /** The user, to the coordinator. */
+  say(text: string) {
+    const id = this.#next();
+    const parts = [{ id: `${id}-text`, messageID: id, type: 'text' as const, text }];
+    const message = { id, role: 'user' as const, transportOrigin: 'user' as const, createdAt: Date.now(), parts };
+    return this.#threads.upsertMessages(...HERE, [message]);
   }
 
   review(id: string, decision: AssignmentTaskReview['decision']) {
@@ -83,6 +94,9 @@ class Work {
 }
 
 type Step = [act: (work: Work) => Promise<unknown>, outcome: string];
+
+const UNSAID =
+  'The user has not said these words in this thread since the sign-off. Quote them as they stand, or ask the user whether the task is to be left out.';
 
 /** Each begins with a draft of two tasks, of which `b` waits for `a`. An outcome that is no state is a refusal. */
 const JOURNEYS: Record<string, Step[]> = {
@@ -164,6 +178,27 @@ const JOURNEYS: Record<string, Step[]> = {
     [(it) => it.audit('dismissOffer'), 'running: a=completed b=completed c=running d=completed, audit available'],
     [(it) => it.audit('restoreOffer'), 'Assignment audit offer cannot be restored right now'],
   ],
+  'a task that the user no longer wants': [
+    [(it) => it.say('Leave a out.').then(() => it.signOff()), 'approved: a=ready b=blocked'],
+    [(it) => it.assign('a'), 'running: a=running b=blocked'],
+    [(it) => it.report('a', 'failed').then(() => it.review('a', 'fail')), 'attention: a=failed b=blocked'],
+    [(it) => it.leaveOut('a'), UNSAID],
+    [(it) => it.say('No. Leave “a” out!'), 'attention: a=failed b=blocked'],
+    [(it) => it.leaveOut('a'), 'running: a=stopped b=ready'],
+    [(it) => it.leaveOut('a'), 'Task a is stopped, not open'],
+    [(it) => it.stop(), 'stopped: a=stopped b=stopped'],
+    [(it) => it.assign('a'), 'Task a is stopped, not ready or retryable for assignment'],
+    [(it) => it.resume(), 'running: a=stopped b=ready'],
+    [(it) => it.assign('a'), 'running: a=running b=ready'],
+    [(it) => it.leaveOut('a'), 'Task a is running. Stop its worker first'],
+    [(it) => it.stopWorker('a').then(() => it.leaveOut('a')), 'running: a=stopped b=ready'],
+    [(it) => it.assign('b'), 'running: a=stopped b=running'],
+    [(it) => it.report('b').then(() => it.review('b', 'rework')), 'running: a=stopped b=rework'],
+    [(it) => it.propose('a', 'b'), 'draft: a=stopped b=rework, audit awaiting_rework_approval'],
+    [(it) => it.signOff(), 'approved: a=stopped b=ready, audit reworking'],
+    [(it) => it.done('b'), 'completed: a=stopped b=completed, audit available'],
+    [(it) => it.steer('a'), 'running: a=running b=completed, audit available'],
+  ],
   'a plan that is mended while it runs': [
     [(it) => it.signOff().then(() => it.done('a')), 'running: a=completed b=ready'],
     [(it) => it.assign('b'), 'running: a=completed b=running'],
@@ -182,7 +217,7 @@ const JOURNEYS: Record<string, Step[]> = {
 
 test.for(Object.entries(JOURNEYS))('%s', async ([, steps]) => {
   await using assignments = await testAssignments();
-  const work = new Work(assignments.engine);
+  const work = new Work(assignments);
   await assignments.engine.createDraft({
     projectId: PROJECT,
     coordinatorThreadId: COORDINATOR,

@@ -1,5 +1,10 @@
 import { AssignmentEngineError, invalidTransition } from '../../../lib/assignment/assignment-error.ts';
-import { isOutOfTries, triesInWords } from '../../../lib/assignment/assignment-status.ts';
+import {
+  isAssignmentUnderWay,
+  isOutOfTries,
+  isSettledTask,
+  triesInWords,
+} from '../../../lib/assignment/assignment-status.ts';
 import { hasWorkerTrees, workerScopeOf } from '../../../lib/assignment/worker-scope.ts';
 import type {
   AssignmentApiCapability,
@@ -18,6 +23,7 @@ import { workerReportsToCoordinator } from '../../../lib/workspace/thread-roles.
 import type { AssignmentRepo } from '../../database/repositories/assignment-repo.ts';
 import type { ThreadManager } from '../../threads/thread-manager.ts';
 import type { AssignmentWorkerScopeService } from '../../workspaces/assignment-worker-scope-service.ts';
+import { hasSaid } from '../documents/said-since.ts';
 import type { AssignmentApiKeys } from './api/assignment-api-keys.ts';
 import { EVIDENCE_KINDS } from './assignment-artifact-writer.ts';
 import type { AssignmentArtifactWriter } from './assignment-artifact-writer.ts';
@@ -32,17 +38,20 @@ import {
   buildSteeredTask,
   buildUnblockedTasks,
   failedRunsOf,
-  isAllCompleted,
+  isAllSettled,
   statusOfTasks,
 } from './task-graph.ts';
 
 const MAX_EVIDENCE_LENGTH = 750_000;
+
+type TaskOutcome = Pick<AssignmentTaskResult, 'assignment' | 'task'>;
 
 export type AssignmentThreads = Pick<
   ThreadManager,
   | 'getThread'
   | 'findThread'
   | 'listThreads'
+  | 'loadMessageRecords'
   | 'createThread'
   | 'updateThread'
   | 'deleteThread'
@@ -83,7 +92,11 @@ export class AssignmentTasks {
     const plan = this.#requireSigned(assignmentId);
     const task = requireTask(plan, taskId);
     const wasStopped = task.status === 'attention' && !task.report;
-    if (!wasStopped && task.status !== 'ready' && task.status !== 'rework' && task.status !== 'failed')
+    const isWantedAgain =
+      task.leftOut !== undefined &&
+      isAssignmentUnderWay(plan) &&
+      task.dependsOn.every((id) => isSettledTask(requireTask(plan, id)));
+    if (!wasStopped && !isWantedAgain && !['ready', 'rework', 'failed'].includes(task.status))
       throw invalidTransition(`Task ${taskId} is ${task.status}, not ready or retryable for assignment`);
     refuseFurtherTry(task);
     const coordinator = await threads.getThread(plan.projectId, plan.coordinatorThreadId);
@@ -91,7 +104,7 @@ export class AssignmentTasks {
     if (!settings) throw invalidTransition('Coordinator settings are missing');
 
     return operation.run(async () => {
-      const { report: _report, review: _review, threadId, workerName, ...definition } = task;
+      const { report: _report, review: _review, leftOut: _leftOut, threadId, workerName, ...definition } = task;
       const open: AssignmentTask = { ...definition, status: 'running' };
       const begin = (worker: Partial<AssignmentTask>) =>
         this.#saveTask(assignmentId, { ...open, ...worker, startedAt: now() }, 'running');
@@ -191,7 +204,7 @@ export class AssignmentTasks {
     review: AssignmentTaskReview,
     operationId: string,
   ): Promise<AssignmentTaskResult> {
-    const { repo, keys, plans, now } = this.#services;
+    const { repo, now } = this.#services;
     const waiting = this.#requireSigned(assignmentId);
     if (waiting.coordinatorThreadId !== coordinatorThreadId)
       throw new AssignmentEngineError('unauthorized', 'Only the Sr. Engineer can review tasks');
@@ -212,39 +225,67 @@ export class AssignmentTasks {
       // The user may have stopped or changed the plan meanwhile.
       const plan = this.#requireSigned(assignmentId);
       const task = requireReported(plan, taskId);
-      const cycle = plan.auditCycle;
-      const reworkCycle = cycle?.status === 'reworking' ? (cycle.reworkCycle ?? 1) : undefined;
-      const reviewed = buildReviewedTask(task, review, reworkCycle, plan.version, now());
-      const tasks = buildUnblockedTasks(withTask(plan, reviewed));
-      const isDone = isAllCompleted(tasks);
-      if (isDone) keys.revokeWorkers(plan.id);
-      const assignment = await plans.saveSigned(
-        withoutAbsent<AssignmentPlan>({
-          ...plan,
-          content: { ...plan.content, tasks },
-          updatedAt: now(),
-          ...(isDone
-            ? {
-                status: 'completed',
-                completedAt: now(),
-                auditCycle: withoutAbsent({
-                  ...cycle,
-                  status: 'available',
-                  availableAt: now(),
-                  startedAt: undefined,
-                  reportedAt: undefined,
-                  completedAt: undefined,
-                  reworkCycle: reworkCycle ?? cycle?.reworkCycle,
-                }),
-              }
-            : {
-                status: tasks.some(({ status }) => status === 'failed') ? 'attention' : 'running',
-                completedAt: undefined,
-              }),
-        }),
-      );
-      return { assignment, task: requireTask(assignment, taskId) };
+      return this.#saveOutcome(plan, buildReviewedTask(task, review, activeReworkCycle(plan), plan.version, now()));
     });
+  }
+
+  /** The plan goes on to its end without the task. Only the user can want that, so it takes words that they have said. */
+  async leaveOutTask(assignmentId: string, taskId: string, userWords: string): Promise<TaskOutcome> {
+    const { threads } = this.#services;
+    const { projectId, coordinatorThreadId, approvedAt = 0 } = this.#requireSigned(assignmentId);
+    if (!(await hasSaid(userWords, threads, projectId, coordinatorThreadId, approvedAt)))
+      throw invalidTransition(
+        'The user has not said these words in this thread since the sign-off. Quote them as they stand, or ask the user whether the task is to be left out.',
+      );
+    const open = (): [AssignmentPlan, AssignmentTask] => {
+      const plan = this.#requireSigned(assignmentId);
+      const task = requireTask(plan, taskId);
+      if (!isAssignmentUnderWay(plan) || isSettledTask(task))
+        throw invalidTransition(`Task ${taskId} is ${task.status}, not open`);
+      if (task.owner === 'worker' && task.status === 'running')
+        throw invalidTransition(`Task ${taskId} is running. Stop its worker first`);
+      return [plan, task];
+    };
+    const [waiting, unwanted] = open();
+    if (this.branchFor(waiting, unwanted) !== undefined) await this.#bringTogether(waiting, unwanted, false);
+    // The user may have stopped or changed the plan meanwhile.
+    const [plan, task] = open();
+    return this.#saveOutcome(plan, { ...task, status: 'stopped', leftOut: userWords });
+  }
+
+  /** With what follows for the tasks that waited for it, and for the plan. */
+  async #saveOutcome(plan: AssignmentPlan, task: AssignmentTask): Promise<TaskOutcome> {
+    const { keys, plans, now } = this.#services;
+    const cycle = plan.auditCycle;
+    const tasks = buildUnblockedTasks(withTask(plan, task));
+    const isDone = isAllSettled(tasks);
+    if (isDone) keys.revokeWorkers(plan.id);
+    const assignment = await plans.saveSigned(
+      withoutAbsent<AssignmentPlan>({
+        ...plan,
+        content: { ...plan.content, tasks },
+        updatedAt: now(),
+        ...(isDone
+          ? {
+              status: 'completed',
+              completedAt: now(),
+              auditCycle: withoutAbsent({
+                ...cycle,
+                status: 'available',
+                availableAt: now(),
+                startedAt: undefined,
+                reportedAt: undefined,
+                completedAt: undefined,
+                reworkCycle: activeReworkCycle(plan) ?? cycle?.reworkCycle,
+              }),
+            }
+          : {
+              status: tasks.some(({ status }) => status === 'failed') ? 'attention' : 'running',
+              completedAt: undefined,
+            }),
+      }),
+    );
+    return { assignment, task: requireTask(assignment, task.id) };
   }
 
   /** To end the worker's turn is the caller's work. One that has failed counts as a try of its task. */
@@ -378,11 +419,7 @@ export class AssignmentTasks {
   }
 
   /** Saves one task into the plan as it is now: others may have changed while the caller waited. */
-  async #saveTask(
-    assignmentId: string,
-    task: AssignmentTask,
-    status: AssignmentStatus,
-  ): Promise<{ assignment: AssignmentPlan; task: AssignmentTask }> {
+  async #saveTask(assignmentId: string, task: AssignmentTask, status: AssignmentStatus): Promise<TaskOutcome> {
     const { plans, now } = this.#services;
     const plan = this.#requireSigned(assignmentId);
     const assignment = await plans.saveSigned(
@@ -455,6 +492,9 @@ export function refuseFurtherTry(task: AssignmentTask): void {
       `${triesInWords(task)} It rests until the user has it tried again. Go on with the other tasks, and tell the user in your answer why it does not succeed.`,
     );
 }
+
+const activeReworkCycle = ({ auditCycle: cycle }: AssignmentPlan): number | undefined =>
+  cycle?.status === 'reworking' ? (cycle.reworkCycle ?? 1) : undefined;
 
 function requireReported(plan: AssignmentPlan, taskId: string): AssignmentTask {
   const task = requireTask(plan, taskId);

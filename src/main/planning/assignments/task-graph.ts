@@ -8,7 +8,7 @@ import type {
   AssignmentTaskDefinition,
   AssignmentTaskReview,
 } from '../../../lib/types/planning/assignment.ts';
-import { isOutOfTries } from '../../../lib/assignment/assignment-status.ts';
+import { isOutOfTries, isSettledTask } from '../../../lib/assignment/assignment-status.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 
 /** How task lists change. Every function answers new records and leaves its arguments alone. */
@@ -23,6 +23,7 @@ const NO_EXECUTION = {
   startedAt: undefined,
   completedAt: undefined,
   failedRuns: undefined,
+  leftOut: undefined,
 } as const satisfies Partial<AssignmentTask>;
 
 /** The tasks of a plan that is signed off. They start clean, but for the completed ones when tasks at work were mended. */
@@ -32,7 +33,7 @@ export function buildActivationTaskGraph({
   auditCycle,
 }: AssignmentPlan): AssignmentTask[] {
   const rework = auditCycle?.status === 'awaiting_rework_approval' ? auditCycle : undefined;
-  const kept = new Set(rework?.scopeRepair ? completedIds(tasks) : []);
+  const kept = new Set(rework?.scopeRepair ? settledIds(tasks) : []);
   return tasks.map((task) => {
     if (kept.has(task.id)) return task;
     return withoutAbsent<AssignmentTask>({
@@ -57,7 +58,7 @@ export function buildStoppedTasks(tasks: readonly AssignmentTask[]): AssignmentT
 /** Nobody works on a task any more that was running at the stop. */
 export function buildResumedTasks(tasks: readonly AssignmentTask[]): AssignmentTask[] {
   return tasks.map((task) => {
-    if (task.status !== 'stopped') return task;
+    if (task.status !== 'stopped' || isSettledTask(task)) return task;
     const { statusBeforeStop = 'attention', ...others } = task;
     return { ...others, status: statusBeforeStop === 'running' ? 'attention' : statusBeforeStop };
   });
@@ -99,6 +100,7 @@ export function buildReopenedTask(task: AssignmentTask, reworkCycle: number, ver
   return withoutAbsent<AssignmentTask>({
     ...task,
     status: 'rework',
+    leftOut: undefined,
     completedAt: undefined,
     ...reworkPass(reworkCycle, version),
   });
@@ -110,7 +112,7 @@ export function buildFollowUpTask(
   reworkCycle: number,
   version: number,
 ): AssignmentTask {
-  const completed = new Set(completedIds(tasks));
+  const completed = new Set(settledIds(tasks));
   return {
     ...structuredClone(definition),
     status: definition.dependsOn.every((id) => completed.has(id)) ? 'ready' : 'blocked',
@@ -125,6 +127,7 @@ export function buildSteeredTask(task: AssignmentTask, now: number): AssignmentT
     status: 'running',
     report: undefined,
     review: undefined,
+    leftOut: undefined,
     completedAt: undefined,
     startedAt: now,
     // Agents cannot set it to work any more, so this is the user's wish.
@@ -134,7 +137,7 @@ export function buildSteeredTask(task: AssignmentTask, now: number): AssignmentT
 
 /** Tasks whose last open dependency was completed. */
 export function buildUnblockedTasks(tasks: readonly AssignmentTask[]): AssignmentTask[] {
-  const completed = new Set(completedIds(tasks));
+  const completed = new Set(settledIds(tasks));
   return tasks.map((task) =>
     task.status === 'blocked' && task.dependsOn.every((id) => completed.has(id)) ? { ...task, status: 'ready' } : task,
   );
@@ -158,7 +161,7 @@ export function buildReworkAmendedContent(
     tasks: proposedTasks.map((task) => {
       const existing = tasks.get(task.id);
       if (!scopeRepair || !existing) return withScopeOf(task, existing);
-      return existing.status === 'completed'
+      return isSettledTask(existing)
         ? structuredClone(existing)
         : withScopeOf({ ...task, ...structuredClone(liveState(existing)) }, existing);
     }),
@@ -190,22 +193,22 @@ export function buildReworkDraftTasks(
   scopeRepair: boolean,
 ): AssignmentTask[] {
   return tasks.map((task) =>
-    scopeRepair && task.status === 'completed' ? task : { ...task, ...reworkPass(reworkCycle, version) },
+    scopeRepair && isSettledTask(task) ? task : { ...task, ...reworkPass(reworkCycle, version) },
   );
 }
 
 /** What the plan says of itself once its tasks changed. */
 export function statusOfTasks(tasks: readonly AssignmentTask[]): AssignmentStatus {
-  if (isAllCompleted(tasks)) return 'completed';
+  if (isAllSettled(tasks)) return 'completed';
   return tasks.some(({ status }) => status === 'attention' || status === 'failed') ? 'attention' : 'running';
 }
 
-export function isAllCompleted(tasks: readonly AssignmentTask[]): boolean {
-  return tasks.every(({ status }) => status === 'completed');
+export function isAllSettled(tasks: readonly AssignmentTask[]): boolean {
+  return tasks.every(isSettledTask);
 }
 
-function completedIds(tasks: readonly AssignmentTask[]): string[] {
-  return tasks.filter(({ status }) => status === 'completed').map(({ id }) => id);
+function settledIds(tasks: readonly AssignmentTask[]): string[] {
+  return tasks.filter(isSettledTask).map(({ id }) => id);
 }
 
 function reworkPass(reworkCycle: number, version: number) {

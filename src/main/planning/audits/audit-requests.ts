@@ -101,7 +101,9 @@ export class AuditRequests {
   }
 
   #taskBlock({ projectId, coordinatorThreadId }: AssignmentPlan, task: AssignmentTask): string {
-    const { id, title, expectedFiles, auditChecklist, report, review, threadId = coordinatorThreadId } = task;
+    const { id, title, expectedFiles, auditChecklist, report, review, leftOut, threadId = coordinatorThreadId } = task;
+    if (leftOut !== undefined)
+      return `Task ${id}: ${title}\nThe user had it left out: “${leftOut}”. That it is missing is no fault.`;
     const evidence = (kind: 'baseline' | 'check') =>
       this.#services.files.relativePath(projectId, coordinatorThreadId, evidenceFile(threadId, kind));
     return [

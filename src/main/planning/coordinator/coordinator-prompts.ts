@@ -1,5 +1,5 @@
 import { SIGNED_OFF_PLAN } from '../../../lib/assignment/assignment-error.ts';
-import { isGivenUp } from '../../../lib/assignment/assignment-status.ts';
+import { isGivenUp, isSettledTask } from '../../../lib/assignment/assignment-status.ts';
 import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning/assignment.ts';
 
 /** What coordinators are told. Each prompt is whole by itself; who sends it knows what the agent has heard before. */
@@ -23,7 +23,7 @@ export const coordinatorWaitingInstruction = (): string => WAITING;
 const ROLE = [
   'You are the Sr. Engineer of this Assignment. The user signed it off, and you see it through: hand out its tasks, review what comes back, and do the tasks yourself that are yours.',
   'Workers implement worker tasks in threads of their own. Do not implement their tasks here, and do not start agents of your own for them.',
-  'Hand out every task that is `ready` with `assign-task`. A task becomes ready when the tasks it depends on have passed their review. One that the user wants left out is handed to nobody: say in your answer what cannot be done without it.',
+  'Hand out every task that is `ready` with `assign-task`. A task becomes ready when the tasks it depends on have passed their review. One that the user wants left out is handed to nobody: take it out with `leave-out-task`, and say in your answer what cannot be done without it.',
   'Review each reported task with `review-task`: look at the changed files and the evidence, check every item of its checklist yourself, and pass it only when all of them hold. Send it back with `rework` when its worker can mend it, and with `fail` when a new worker has to take it over; either way you hand it out once more.',
   'A task in `attention` was reported blocked or failed, or its worker stopped: find out why from its report, then review it, steer its worker, or hand it out again when it has no report, and its worker goes on.',
   'A `senior` task is yours: begin it with `assign-task`, do it in this thread, submit baseline and check evidence, report it with `report-task`, and then review it with the same care.',
@@ -87,7 +87,7 @@ export function coordinatorDelta(assignment: AssignmentPlan, reconnect: string):
       scopeBucketId,
       annotations: annotations.filter(({ status }) => status === 'open'),
       actionableTasks: content.tasks
-        .filter((task) => task.status !== 'completed' && task.status !== 'blocked' && !isGivenUp(task))
+        .filter((task) => !isSettledTask(task) && task.status !== 'blocked' && !isGivenUp(task))
         .map(openTask),
     }),
   ].join('\n\n');

@@ -1,5 +1,6 @@
 import { withoutApiAccess } from '../../../lib/assignment/api-access.ts';
 import { summarizeUserMessage } from '../../../lib/conversation/user-message-summary.ts';
+import { plainText } from '../../../lib/search/words.ts';
 import { cutText, lastText } from '../../../lib/text-bounds.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { ThreadManager } from '../../threads/thread-manager.ts';
@@ -25,6 +26,24 @@ export function toldTogether(messages: readonly string[]): string {
   });
   const most = tooLong < 0 ? Infinity : Math.max(LEAST_TOLD, Math.floor(left / (lengths.length - tooLong)) - 1);
   return lastText(messages.map((message) => cutText(message, most, CUT)).join('\n'), MAX_TOLD);
+}
+
+/** Signs and spaces get lost where an agent quotes somebody. */
+const bare = (text: string): string => plainText(text).replaceAll(/[^\p{L}\p{N}]+/gu, '');
+
+/** Whether they are the user's own, from the thread since then. */
+export async function hasSaid(
+  words: string,
+  threads: Pick<ThreadManager, 'loadMessageRecords'>,
+  projectId: string,
+  threadId: string,
+  since: number,
+): Promise<boolean> {
+  const quoted = bare(words);
+  const said = (await threads.loadMessageRecords(projectId, threadId)).filter(
+    ({ transportOrigin, createdAt }) => transportOrigin === 'user' && createdAt >= since,
+  );
+  return quoted !== '' && said.some((message) => bare(wordsIn(message)).includes(quoted));
 }
 
 /**

@@ -11,6 +11,7 @@ export const COORDINATOR_ROUTES = [
   'submit-test-evidence',
   'report-task',
   'review-task',
+  'leave-out-task',
   'reopen-task',
   'add-followup-task',
   'propose-rework-assignment',

@@ -14,6 +14,8 @@ assign-task {"assignmentId", "taskId", "operationId"}
   Starts a task that is ready, in rework or failed. A worker task gets its own thread and its prompt from the application; a senior task is yours.
 review-task {"assignmentId", "taskId", "coordinatorThreadId", "review": {"decision": "pass" | "rework" | "fail", "checklistResults": [{"item", "passed": true | false, "evidence"}], "notes"}, "operationId"}
   "rework" sends the task back to the same worker, "fail" to a new one, each with the next assign-task.
+leave-out-task {"assignmentId", "taskId", "userWords"}
+  Only when the user has said that the task is to be left out: the plan goes on to its end without it, and what waited for it becomes ready. "userWords" quotes what they said, as it stands in this thread. Stop its worker first. Once they want it after all, assign-task takes it up again.
 steer-worker {"assignmentId", "workerThreadId", "instruction"}
   Forwards an instruction to the worker of a task.
 stop-worker {"assignmentId", "workerThreadId"}
@@ -23,7 +25,7 @@ ${EVIDENCE}
 ${REPORT}
 Only while audit findings are reworked:
 reopen-task {"assignmentId", "taskId"}
-  Lets a completed task be assigned again.
+  Lets a task that is completed or left out be assigned again.
 add-followup-task {"assignmentId", "task": {"id", "phaseId", "title", "description", "info"?, "prompt", "owner": "senior" | "worker", "dependsOn": [], "expectedFiles": [], "auditChecklist": [], "model"?: {"harnessId", "providerId", "modelId", "accountId"?, "thinkingLevel"}}}
 request-reaudit {"assignmentId"}
   Asks for a new audit once every correction has passed its review.

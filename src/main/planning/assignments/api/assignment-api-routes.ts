@@ -43,6 +43,7 @@ export class AssignmentApiRoutes {
     'submit-test-evidence': (call) => this.#submitEvidence(call),
     'report-task': (call) => this.#report(call),
     'review-task': (call) => this.#review(call),
+    'leave-out-task': (call) => this.#leaveOut(call),
     'reopen-task': (call) => this.#reopen(call),
     'add-followup-task': (call) => this.#addFollowUp(call),
     'propose-rework-assignment': (call) => this.#propose(call),
@@ -113,6 +114,12 @@ export class AssignmentApiRoutes {
     return this.#inOrder(assignmentId, () =>
       this.#services.engine.tasks.reviewTask(assignmentId, taskId, threadId, review, operationId),
     );
+  }
+
+  #leaveOut({ assignmentId, body }: Call) {
+    const taskId = text(body, 'taskId');
+    const userWords = readInput(() => validateBoundedString(body['userWords'], 'userWords', 1, MAX_INSTRUCTION_LENGTH));
+    return this.#inOrder(assignmentId, () => this.#services.engine.tasks.leaveOutTask(assignmentId, taskId, userWords));
   }
 
   async #reopen({ assignmentId, threadId, body }: Call) {
