@@ -93,9 +93,10 @@ describe('changes', () => {
     await page.getByRole('tab', { name: 'Git' }).click();
     const commitMessage = page.getByRole('textbox', { name: 'Commit message' });
     await commitMessage.fill('Take codec 1.1');
-    for (const [failure, left] of [
-      ['The hook refused.', 'Take codec 1.1\n\nNotes'],
-      [undefined, 'Notes'],
+    for (const [failure, keys, left] of [
+      ['The hook refused.', ['N', 'Backspace'], 'Take codec 1.1'],
+      ['The hook refused.', ['N', 'B'], 'Take codec 1.1\n\nNB'],
+      [undefined, ['N', 'B'], 'NB'],
     ] as const) {
       await page.evaluate((why) => {
         standIn.held.set('git:commit', Promise.withResolvers());
@@ -104,10 +105,24 @@ describe('changes', () => {
       }, failure);
       await commitMessage.press('Control+Enter');
       await soon(() => commitMessage.inputValue()).toBe('');
-      await page.keyboard.type('Notes');
+      for (const key of keys) await page.keyboard.press(key);
       await page.evaluate(() => standIn.held.get('git:commit')?.resolve());
       await soon(() => commitMessage.inputValue()).toBe(left);
     }
+    await page.evaluate(() => {
+      standIn.world.conflicted = [];
+      standIn.held.set('git:commit', Promise.withResolvers());
+      dispatchEvent(new Event('focus'));
+    });
+    await soon(() => commitMessage.inputValue()).toBe('Merge the senders');
+    await commitMessage.press('Control+Enter');
+    await soon(() => commitMessage.inputValue()).toBe('');
+    await page.keyboard.type('More');
+    await page.evaluate(() => {
+      delete standIn.world.conflicted;
+      standIn.held.get('git:commit')?.resolve();
+    });
+    await soon(() => commitMessage.inputValue()).toBe('NB\n\nMore');
   });
 
   test('a merge has its own message, and a notice hides neither that nor the answers', async () => {

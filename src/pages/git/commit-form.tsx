@@ -15,8 +15,9 @@ const wholeMessage = ({ message, body }: GitCommit): string => `${message}\n\n${
 export function CommitForm({ checkout, snapshot }: GitProps) {
   const { status, recent } = snapshot;
   const [last] = recent;
+  const usualId = `commit message ${checkout.projectId} ${checkout.place.scopeBucketId ?? ''}`;
   // Words for another commit don't take the place of a merge's own message.
-  const id = `commit message ${checkout.projectId} ${checkout.place.scopeBucketId ?? ''}${status.mergeMessage ?? ''}`;
+  const id = usualId + (status.mergeMessage ?? '');
   const unsaved = useUnsaved(
     id,
     // Git finishes a commit also when the app has ended meanwhile.
@@ -60,9 +61,17 @@ export function CommitForm({ checkout, snapshot }: GitProps) {
     );
     setIsCommitting(false);
     if (isMade || checkout.snapshot?.recent[0]?.hash !== amended?.hash) setChosen(undefined);
-    const since = unsavedWorkOf(checkout.workspace).all.get().get(id)?.content;
+    const work = unsavedWorkOf(checkout.workspace);
+    const since = work.all.get().get(id)?.content ?? null;
     if (isMade && typed !== null) unsaved.settle(typed);
-    else if (!isMade && typeof since === 'string' && since !== typed) unsaved.change(`${message}\n\n${since}`);
+    // Also when that was taken back, and the message with it.
+    else if (!isMade && since !== typed) unsaved.change([message, since].filter(Boolean).join('\n\n'));
+    const left = work.all.get().get(id);
+    if (isMade && left && id !== usualId) {
+      const content = [work.all.get().get(usualId)?.content, left.content].filter(Boolean).join('\n\n');
+      work.put(usualId, content ? { ...left, content } : null);
+      work.put(id, null);
+    }
     checkout.isMessageSent.set(false);
   };
   const submit = () => {
