@@ -112,7 +112,7 @@ export class Workspace {
   /** Where a new thread is being made. */
   readonly #beginning = new Map<string, Promise<Thread | undefined>>();
   readonly #settling = new SingleFlight<void>();
-  /** Open when the window was last closed, until it is opened again. */
+  /** Open when the window was last closed, until that or another is opened. */
   #last: ThreadAddress | null = null;
   readonly #toArchive = { label: 'Open the archive', run: () => this.navigation.openSettings('archive') };
 
@@ -235,6 +235,7 @@ export class Workspace {
     const open = this.open.get();
     if (open?.threadId === thread?.id) return;
     open?.close();
+    if (thread) this.#last = null;
     const notices = thread && this.notices.in(placeOfThread(thread));
     this.open.set(notices ? new OpenThread(this.api, notices, this.threads, this.projects, thread.id) : null);
     this.api.send('app:setOpenThread', thread ? { projectId: thread.projectId, threadId: thread.id } : null);
