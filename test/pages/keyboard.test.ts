@@ -84,6 +84,30 @@ test('Enter, pressed twice or held, acts once: it sends nothing that was begun a
   await page.keyboard.up('Enter');
   await soon(() => wide.getAttribute('aria-pressed')).toBe('true');
 
+  // A double press or click, whose second half finds that the button says the opposite.
+  await command(page, 'show the changes');
+  const undo = page.getByRole('button', { name: 'Undo this file' });
+  const redo = page.getByRole('button', { name: 'Redo this file' });
+  const browser = await page.context().newCDPSession(page);
+  const pressAt = async (timestamp: number) => {
+    const enter = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13, timestamp };
+    await browser.send('Input.dispatchKeyEvent', { type: 'keyDown', text: '\r', ...enter });
+    await browser.send('Input.dispatchKeyEvent', { type: 'keyUp', ...enter });
+  };
+  const now = Date.now() / 1000;
+  await redo.focus();
+  await pressAt(now);
+  await hasFocus(undo);
+  await pressAt(now + 0.2);
+  await pressAt(now + 0.8);
+  await hasFocus(redo);
+  await redo.click();
+  await undo.waitFor();
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  expect(await callsOf(page, 'checkpoint:rollback')).toHaveLength(1);
+
+  await page.keyboard.press('Escape');
   await page.keyboard.press('Control+l');
   await page.keyboard.type(', now whole');
   await page.keyboard.press('Enter');

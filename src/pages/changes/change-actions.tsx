@@ -4,6 +4,7 @@ import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import type { Changes } from './changes.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { isSecondClick } from '../ui/second-click.ts';
 import { isRunning, isWhollyUndone } from './change-names.ts';
 import { isUndone } from './turn-parts.ts';
 
@@ -103,7 +104,8 @@ function Action({
       aria-label={label}
       title={title}
       disabled={disabled}
-      onClick={run}
+      // By the second half of a double click it may say the opposite.
+      onClick={(event) => !isSecondClick(event) && run()}
     >
       {children}
       {worded && label}

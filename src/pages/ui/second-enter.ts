@@ -5,11 +5,12 @@ const BUTTONS = 'button, summary, a';
 
 /**
  * Enter, pressed twice or held, is not meant for the text that gets the keyboard by it: it would send the message that was begun
- * there, or put an empty line into the file that was opened. Nor does a button that is held act again and again: what it had
- * undone would be done again.
+ * there, or put an empty line into the file that was opened. Nor does a button that is held act again and again, or one that does
+ * something else by then: what it had undone would be done again.
  */
 export function dropSecondEnter(): void {
   let first: KeyboardEvent | undefined;
+  let firstName = '';
   const goOn = (): void => {
     first = undefined;
   };
@@ -17,7 +18,8 @@ export function dropSecondEnter(): void {
     if (!(target instanceof Element)) return false;
     const isElsewhere = first !== undefined && first.target !== target;
     if (repeat) return isElsewhere || target.matches(BUTTONS);
-    return isElsewhere && timeStamp - (first?.timeStamp ?? 0) < DOUBLE_PRESS_MS && target.matches(TEXTS);
+    const isOther = isElsewhere ? target.matches(TEXTS) : target.matches(BUTTONS) && nameOf(target) !== firstName;
+    return isOther && timeStamp - (first?.timeStamp ?? 0) < DOUBLE_PRESS_MS;
   };
   addEventListener(
     'keydown',
@@ -26,10 +28,16 @@ export function dropSecondEnter(): void {
       if (isSecond(event)) {
         event.preventDefault();
         event.stopImmediatePropagation();
-      } else if (!event.repeat) first = event;
+      } else if (!event.repeat) {
+        first = event;
+        firstName = nameOf(event.target);
+      }
     },
     true,
   );
   // Words may come without keys, by an input method or by voice.
   addEventListener('input', goOn, true);
 }
+
+const nameOf = (target: EventTarget | null): string =>
+  target instanceof Element ? (target.getAttribute('aria-label') ?? target.textContent) : '';
