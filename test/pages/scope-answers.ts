@@ -162,6 +162,8 @@ export function scopeAnswers(standIn: StandIn): Handlers {
       createdAt: Date.now(),
     }),
     'scope:worktree:confirmMerge': (target) => {
+      const { conflicted } = standIn.world;
+      if (conflicted) return { merged: false, conflicted };
       remove(target);
       return { merged: true, conflicted: [] };
     },

@@ -680,6 +680,27 @@ describe('scopes', () => {
     await board.getByRole('region', { name: 'Fastify 5' }).getByRole('button', { name: 'Round invoice' }).waitFor();
   });
 
+  test('say that a merge waits only until nobody has a conflict left', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await threads(page).getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click();
+    await page.evaluate(() => {
+      standIn.world.conflicted = ['src/webhooks/sender.ts'];
+    });
+    await page.getByRole('button', { name: 'More for Webhook' }).click();
+    await page.getByRole('menuitem', { name: 'Merge' }).click();
+    await page.getByRole('dialog').getByRole('button', { name: 'Merge', exact: true }).click();
+    const notice = page.getByText('The merge waits in main');
+    await notice.waitFor();
+    await page.getByRole('tab', { name: 'Git' }).click();
+    await page.getByText('1 file has conflicts').first().waitFor();
+    expect(await notice.count()).toBe(1);
+    await page.evaluate(() => {
+      delete standIn.world.conflicted;
+      dispatchEvent(new Event('focus'));
+    });
+    await soon(() => notice.count()).toBe(0);
+  });
+
   test('give a thread a branch of its own, and say what is lost before they go', async () => {
     const page = await host.open({ scenario: 'busy' });
     await open(page, 'Round invoice');

@@ -34,6 +34,7 @@ const RECENT_COMMITS = 6;
 const MOST_COUNTED = 1_000;
 const NO_COUNTS: GitLineCounts = { staged: [], unstaged: [] };
 const FAILED = 'git';
+const CONFLICTS = 'git conflicts';
 
 export interface Snapshot {
   status: GitStatus;
@@ -162,6 +163,12 @@ export class Checkout {
     this.#notices.add({ kind: 'info', message, ...(details && { details }) });
   }
 
+  /** Until none is left, whoever resolves them. */
+  tellOfConflicts(message: string): void {
+    const action = { label: 'Resolve', run: () => openGit(this.workspace, this.place) };
+    this.#notices.add({ id: CONFLICTS, kind: 'error', message, action });
+  }
+
   /** Keeps the state fresh until the answer is called. */
   follow(): () => void {
     const isFree = (): boolean => !document.hidden && !this.#queue.has('look') && !this.#queue.has('act');
@@ -237,6 +244,7 @@ export class Checkout {
       const snapshot = { status, recent, branches, defaultBranch };
       if (!saysTheSame(snapshot, before)) this.state.set(snapshot);
       this.conflicts.keepOnly(status.conflicted);
+      if (status.conflicted.length === 0) this.#notices.dismiss(CONFLICTS);
       // The left column and the thread's head name the project's branch too.
       const hasMoved = before?.status.branch !== status.branch || before.recent[0]?.hash !== recent[0]?.hash;
       if (hasMoved && !this.place.scopeBucketId) void this.workspace.projects.readBranches();

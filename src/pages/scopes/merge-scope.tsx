@@ -8,7 +8,7 @@ import {
 } from '../../lib/types/scope.ts';
 import type { ScopeMergeMode, ScopeMergeOutcome, ScopeMergePreflight } from '../../lib/types/scope-worktree.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { openGit } from '../git/git-subject.ts';
+import { checkoutOf } from '../git/checkout.ts';
 import { worksFor } from '../state/crew.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { endingWork } from '../threads/ending-work.ts';
@@ -55,16 +55,11 @@ export function MergeScope({
     const outcome = await confirm(() =>
       api.invoke('scope:worktree:confirmMerge', target, { projectId, scopeBucketId: into }, mode, found.confirmationId),
     ).finally(() => void scopes.load(projectId));
+    const goal = into === DEFAULT_SCOPE_BUCKET_ID ? { projectId } : { projectId, scopeBucketId: into };
     if (outcome.conflicted.length)
-      notices.add({
-        kind: 'error',
-        message: `The merge waits in ${found.targetBranch} until its conflicts are resolved: ${outcome.conflicted.join(', ')}`,
-        action: {
-          label: 'Resolve',
-          run: () =>
-            openGit(workspace, into === DEFAULT_SCOPE_BUCKET_ID ? { projectId } : { projectId, scopeBucketId: into }),
-        },
-      });
+      checkoutOf(workspace, goal).tellOfConflicts(
+        `The merge waits in ${found.targetBranch} until its conflicts are resolved: ${outcome.conflicted.join(', ')}`,
+      );
     else notices.add({ kind: 'info', message: resultOf(found, outcome) });
     return true;
   };
