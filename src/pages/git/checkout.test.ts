@@ -33,7 +33,8 @@ test('a changed file that changes again is seen at the next look, which leaves o
   };
   const threadIn = (state: string) => new Map([['t', { id: 't', projectId: 'p', status: state }]]);
   const known = new Store(threadIn('executing'));
-  const workspace = { api: { invoke }, threads: { known }, projects: { readBranches() {} } } as unknown as Workspace;
+  const parts = { api: { invoke }, notices: new Notices(), threads: { known }, projects: { readBranches() {} } };
+  const workspace = parts as unknown as Workspace;
   const checkout = new Checkout(workspace, { projectId: 'p' });
   const leave = checkout.follow();
   await vi.advanceTimersByTimeAsync(1);
@@ -57,7 +58,8 @@ test('what was read before an agent worked there is not shown for what is there 
   const invoke = async (channel: string) => (channel === 'git:status' ? status : []);
   const worked = (lastActivity: number) => new Map([['t', { id: 't', projectId: 'p', lastActivity }]]);
   const known = new Store(worked(0));
-  const workspace = { api: { invoke }, threads: { known }, projects: { readBranches() {} } } as unknown as Workspace;
+  const parts = { api: { invoke }, notices: new Notices(), threads: { known }, projects: { readBranches() {} } };
+  const workspace = parts as unknown as Workspace;
   const checkout = new Checkout(workspace, { projectId: 'p' });
   const lookIn = async () => {
     const leave = checkout.follow();
@@ -265,4 +267,27 @@ test('a sync asks before it rebases commits that are pushed', async () => {
   asked.get()?.run();
   await vi.advanceTimersByTimeAsync(1);
   expect(synced).toEqual(['merge', 'rebase']);
+});
+
+test('a merge with conflicts is told of until a later look finds none', async () => {
+  const status = { branch: 'main', clean: true, changes: [], conflicted: [] };
+  const looked = Promise.withResolvers<void>();
+  const invoke = async (channel: string) => {
+    if (channel !== 'git:status') return [];
+    await looked.promise;
+    return status;
+  };
+  const notices = new Notices();
+  const projects = { readBranches() {} };
+  const workspace = { api: { invoke }, notices, projects, threads: { known: new Store(new Map()) } };
+  const checkout = new Checkout(workspace as unknown as Workspace, { projectId: 'p' });
+  const early = checkout.refresh();
+  await vi.advanceTimersByTimeAsync(10);
+  checkout.tellOfConflicts('The merge waits.');
+  looked.resolve();
+  await early;
+  expect(notices.list.get()).toMatchObject([{ message: 'The merge waits.' }]);
+  await vi.advanceTimersByTimeAsync(10);
+  await checkout.refresh();
+  expect(notices.list.get()).toEqual([]);
 });

@@ -73,6 +73,7 @@ export class Checkout {
   readonly #queue = new KeyedQueue();
   readonly #patience = new Patience();
   #followers = 0;
+  #conflictsToldAt = 0;
   #lookedAt = 0;
   #quietLooks = 0;
 
@@ -166,6 +167,7 @@ export class Checkout {
   /** Until none is left, whoever resolves them. */
   tellOfConflicts(message: string): void {
     const action = { label: 'Resolve', run: () => openGit(this.workspace, this.place) };
+    this.#conflictsToldAt = Date.now();
     this.#notices.add({ id: CONFLICTS, kind: 'error', message, action });
   }
 
@@ -222,15 +224,14 @@ export class Checkout {
     const began = Date.now();
     const status = snapshot && (await api.invoke('git:status', projectId, scope).catch(() => undefined));
     const isQuiet = status && saysTheSame(status, snapshot.status) && ++this.#quietLooks < WHOLE_LOOK_EVERY;
-    if (!isQuiet) return this.#look(status);
+    if (!isQuiet) return this.#look(status, began);
     this.#lookedAt = began;
     // A changed file may have changed again.
     if (!status.clean) await this.#lookIntoFiles(status);
   }
 
-  async #look(known?: GitStatus): Promise<void> {
+  async #look(known?: GitStatus, began = Date.now()): Promise<void> {
     this.#quietLooks = 0;
-    const began = Date.now();
     const { api, projectId, scope, snapshot: before } = this;
     try {
       const [status, recent, branches, defaultBranch] = await Promise.all([
@@ -244,7 +245,8 @@ export class Checkout {
       const snapshot = { status, recent, branches, defaultBranch };
       if (!saysTheSame(snapshot, before)) this.state.set(snapshot);
       this.conflicts.keepOnly(status.conflicted);
-      if (status.conflicted.length === 0) this.#notices.dismiss(CONFLICTS);
+      // A look that began before may not have seen them yet.
+      if (status.conflicted.length === 0 && began > this.#conflictsToldAt) this.#notices.dismiss(CONFLICTS);
       // The left column and the thread's head name the project's branch too.
       const hasMoved = before?.status.branch !== status.branch || before.recent[0]?.hash !== recent[0]?.hash;
       if (hasMoved && !this.place.scopeBucketId) void this.workspace.projects.readBranches();
