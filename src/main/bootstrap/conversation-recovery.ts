@@ -124,10 +124,12 @@ export class ConversationRecovery {
     const { chatEngine, instances } = this.#options;
     this.#liveBefore = instances.liveInstancePids();
     this.#leftBehind = this.#recovery.findWorkingThreads();
-    chatEngine.units['turns-send-prompt'].takenOver = async (id) => {
+    const isLeftBehind = (id: string) => this.#leftBehind.some(({ threadId }) => threadId === id);
+    const sending = chatEngine.units['turns-send-prompt'];
+    sending.isLeftBehind = isLeftBehind;
+    sending.takenOver = async (id) => {
       // What goes on here already waits for no other thread, above all not with a stop.
-      if (this.#leftBehind.some(({ threadId }) => threadId === id) && !threadsInTurn(chatEngine).has(id))
-        await awaitTakeOver(this.#settled.promise);
+      if (isLeftBehind(id) && !threadsInTurn(chatEngine).has(id)) await awaitTakeOver(this.#settled.promise);
     };
   }
 
@@ -172,6 +174,7 @@ export class ConversationRecovery {
     pipeline.add('before', 'take-over of other instances', watch.stop);
     await reconcileLeftWork(work, this.#leftBehind).catch(watch.failed);
     units['turns-send-prompt'].takenOver = watch.takenOver;
+    units['turns-send-prompt'].isLeftBehind = watch.isLeftBehind;
     await reviewWorkLeftBehind(chatEngine);
   }
 

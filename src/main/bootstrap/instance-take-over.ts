@@ -122,6 +122,8 @@ export async function takeOverWork(
 interface TakeOverWatch {
   /** Settles once the thread has nothing left of an instance that is gone, or that takes too long. */
   takenOver(threadId: string): Promise<void>;
+  /** Until then. */
+  isLeftBehind(threadId: string): boolean;
   /** Looks again later at what a full disk left as it was. */
   failed(error: unknown): void;
   stop(): void;
@@ -172,11 +174,15 @@ export function watchForInstanceTakeOver(work: InterruptedWork, liveBefore: read
   };
   const unfollow = instances.onLiveInstanceSetChanged(look);
   look();
+  const isLeftBehind = (threadId: string): boolean => {
+    // One that was killed has told nobody.
+    look();
+    return due !== undefined && left.includes(threadId);
+  };
   return {
+    isLeftBehind,
     async takenOver(threadId) {
-      // One that was killed has told nobody.
-      look();
-      if (due && left.includes(threadId)) await awaitTakeOver(due.promise);
+      if (isLeftBehind(threadId) && due) await awaitTakeOver(due.promise);
       // By now the disk may have room.
       else if (recovery.isKeptBack(threadId)) await awaitTakeOver(takeOver());
     },

@@ -54,6 +54,10 @@ test('a turn ends with the app that runs it, and with no other', async () => {
   Object.assign(engine.state, { vantleChat: { asksHere: (id: string) => id === 't6' } });
   const asking = () => agentWork(engine).flatMap(({ threadId, asksHere }) => (asksHere ? threadId : []));
   expect(asking()).toEqual(['t6']);
+  // Nor is it at work any more where the other one has just ended.
+  const left = vi.spyOn(engine.units['turns-send-prompt'], 'isLeftBehind').mockImplementation((id) => id === 't3');
+  expect(found()).toContain('t3 agent nothing');
+  left.mockRestore();
   // Whose turn nobody has noted may be the other's.
   isAlone = false;
   expect(found().toSorted()).toEqual(work.with(2, 't3 agent nothing'));

@@ -55,8 +55,8 @@ function turnOf(
   const isAtWork = isInTurn || isSpokenTo || isThreadBusyStatus(status);
   // One that has just begun may have no owner yet; beside other instances it has one from the start. What is said to a turn
   // of another instance waits for that one to read it.
-  const isOwn =
-    isInTurn || (ownerPid === null ? isSpokenTo || !instances.hasOtherLiveInstance() : ownerPid === process.pid);
+  const mayBeOwn = () => !instances.hasOtherLiveInstance() && !units['turns-send-prompt'].isLeftBehind(id);
+  const isOwn = isInTurn || (ownerPid === null ? isSpokenTo || mayBeOwn() : ownerPid === process.pid);
   // Until its agent has begun there, it is brought there from here.
   const goesOnThere = runsOnVantle(settings) && !isSpokenTo && !units['turns-send-prompt'].isStarting(id);
   const asksHere = isAtWork && goesOnThere && !instances.hasOtherLiveInstance() && vantleChat?.asksHere(id);

@@ -69,6 +69,8 @@ const CUT_OFF: ReadonlySet<string> = new Set(['interrupted', 'failed', 'working-
 export class ChatEngineTurnsSendPrompt extends EngineUnit {
   /** Settles once what an instance that is gone left in the thread goes on here. */
   takenOver: (threadId: string) => Promise<void> = async () => {};
+  /** Whether it still reads as at work from an instance that is gone. */
+  isLeftBehind: (threadId: string) => boolean = () => false;
   /** Whether a full disk keeps that from being settled. Until then the thread reads as at work, which tells of it after a start, too. */
   isKeptBack: (threadId: string) => boolean = () => false;
   readonly #scopeGate: RunScopeGate;
