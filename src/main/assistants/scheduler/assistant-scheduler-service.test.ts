@@ -299,7 +299,7 @@ test('nothing calls for a deleted task, or for a run that was deleted at work', 
   }
   await expect.poll(() => scheduler.listMissedRuns()).toEqual([]);
   await instance().scheduler.start();
-  expect(await ledger.list()).toMatchObject([{ acknowledgedAt: clock }]);
+  await expect.poll(() => ledger.list()).toMatchObject([{ acknowledgedAt: clock }]);
 });
 
 test('what the user asks in the thread of a run that is done holds up no later one', async () => {
