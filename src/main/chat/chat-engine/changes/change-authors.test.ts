@@ -637,7 +637,8 @@ test.concurrent('an undo leaves a file that the user has moved while the disk wa
   expect(readFileSync(join(turns.project, 'intro.md'), 'utf8')).toBe('by the agent');
 });
 
-test.concurrent('a large file that a new script of the agent replaces is on the card, and comes back', async () => {
+// Alone: the turns of other tests would let go of what this one holds.
+test('a large file that a new script of the agent replaces is on the card, and comes back', async () => {
   await using turns = await startTurns();
   turns.engine.state.agentProcesses = { ...NO_PROCESSES };
   const large = join(turns.project, 'week.csv');
