@@ -62,7 +62,7 @@ export function CommitForm({ checkout, snapshot }: GitProps) {
     setIsCommitting(false);
     if (isMade || checkout.snapshot?.recent[0]?.hash !== amended?.hash) setChosen(undefined);
     const work = unsavedWorkOf(checkout.workspace);
-    const since = work.all.get().get(id)?.content ?? null;
+    const since = (work.all.get().get(id)?.content ?? null) as string | null;
     if (isMade && typed !== null) unsaved.settle(typed);
     // Also when that was taken back, and the message with it.
     else if (!isMade && since !== typed) unsaved.change([message, since].filter(Boolean).join('\n\n'));
