@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Thread } from '../../lib/types/thread.ts';
+import { Notices } from '../state/notices.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { lookAtWork } from './bring-home.ts';
 
@@ -40,7 +41,8 @@ test.each([
   };
   const invoke = async (channel: string, _project: string, _thread: string, asked: string) =>
     (channel === 'vantle:rootOperation' ? answers[asked]?.(true) : answers[channel]?.(false)) ?? [];
-  const workspace = { api: { invoke }, projects: { readBranches() {} } } as unknown as Workspace;
+  const parts = { api: { invoke }, notices: new Notices(), projects: { readBranches() {} } };
+  const workspace = parts as unknown as Workspace;
   const { status, into, obstacle, alsoUnpushed } = await lookAtWork(workspace, thread);
   expect({ into, obstacle }).toEqual({
     into: expected.into,
