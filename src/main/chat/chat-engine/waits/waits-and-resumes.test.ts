@@ -596,17 +596,23 @@ test('after a restart only threads that may go on do, and their agents hear of t
   );
 });
 
-test('a lead that is asked again after a restart hears all that the user had said to it', async () => {
-  const driver = new ScriptedDriver();
+/** The agent is at a step, and what the user has added waits for its end. */
+async function startWithWaiting(driver: ScriptedDriver) {
   driver.play((turn) => {
     turn.accept();
     turn.tool('bash', { command: 'tear down' });
   });
-  await using running = await start(driver);
+  const running = await start(driver);
+  await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Tear the shed down');
+  await running.engine.steerPrompt(TEST_PROJECT, 'thread', 'No, leave the roof');
+  return running;
+}
+
+test('a lead that is asked again after a restart hears all that the user had said to it', async () => {
+  const driver = new ScriptedDriver();
+  await using running = await startWithWaiting(driver);
   const { engine } = running;
   const { threadManager } = engine;
-  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Tear the shed down');
-  await engine.steerPrompt(TEST_PROJECT, 'thread', 'No, leave the roof');
   await threadManager.upsertMessages(TEST_PROJECT, 'thread', [
     { id: 'end', role: 'assistant', parts: [], createdAt: Date.now() + 1, error: CRASHED_TURN_MESSAGE },
   ]);
@@ -700,15 +706,9 @@ test('an agent goes on after a restart with what the user had said to it on the 
 
 test('an agent that had answered as the app ended still hears what waited for that answer', async () => {
   const driver = new ScriptedDriver();
-  driver.play((turn) => {
-    turn.accept();
-    turn.tool('bash', { command: 'tear down' });
-  });
-  await using running = await start(driver);
+  await using running = await startWithWaiting(driver);
   const { engine } = running;
   const { threadManager } = engine;
-  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Tear the shed down');
-  await engine.steerPrompt(TEST_PROJECT, 'thread', 'No, leave the roof');
   const at = Date.now() + 1;
   const parts = [{ type: 'text', id: 'text', messageID: 'said', text: 'It is down.' }] as const;
   await threadManager.upsertMessages(TEST_PROJECT, 'thread', [
