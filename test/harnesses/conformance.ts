@@ -308,7 +308,7 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
       expect(agent.events.at(-1)?.type).toBe('session.idle');
     }
 
-    const wait = `sleep 600.${process.pid}`;
+    const wait = `sleep 600.${Date.now()}`;
     model.script(...allowed({ run: `touch waiting; ${wait}` }));
     await agent.send(session, 'Wait');
     await allow();

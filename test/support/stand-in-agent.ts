@@ -76,9 +76,10 @@ export async function askModel(
 
 /** The command ends with the program. */
 export async function runCommand(command: string): Promise<{ output: string; code: number }> {
-  const child = spawn('sh', ['-c', `exec 2>&1; ${command}`], { stdio: ['ignore', 'pipe', 'ignore'] });
   const stop = () => process.kill(0, 'SIGKILL');
+  // A stop may come as soon as the command runs.
   process.once('SIGTERM', stop);
+  const child = spawn('sh', ['-c', `exec 2>&1; ${command}`], { stdio: ['ignore', 'pipe', 'ignore'] });
   const [output, [code]] = await Promise.all([text(child.stdout), once(child, 'exit')]);
   process.off('SIGTERM', stop);
   return { output, code };
