@@ -9,7 +9,8 @@ import { look, type Sight, type Thing } from './sight.ts';
 /** What a person has made, and what it is called. */
 const MADE = {
   thread: 'SELECT id, title FROM threads',
-  message: 'SELECT id, thread_id FROM agent_messages',
+  // Orvo's own first words go, and come again later, where its agent can't start.
+  message: "SELECT id, thread_id FROM agent_messages WHERE id <> 'orvo-first-run'",
   project: 'SELECT id, name FROM projects',
   'note of a thread': 'SELECT thread_id, body FROM thread_notes',
   'sticky note': 'SELECT id, title FROM sticky_notes',
