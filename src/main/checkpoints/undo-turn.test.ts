@@ -92,12 +92,18 @@ test('all that a message led to goes back, but for what changed since, which is 
   expect(['a.txt', 'c.txt'].map(read)).toEqual(['whole', 'c']);
 });
 
-test('an undo says first that it leaves a new file that was moved since', async () => {
-  const turn = await work('message', { 'draft/a.txt': 'a', 'b.txt': 'b' });
+test('a new file that was moved since is not undone, and comes only once', async () => {
+  write({ 'older.txt': 'c' });
+  await new Promise((resolve) => setTimeout(resolve, 40));
+  const turn = await work('message', { 'draft/a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c' });
   renameSync(at('draft'), at('report'));
-  expect(await manager.planUndo('p', 't', turn, 'before')).toMatchObject({ missing: ['draft/a.txt'], left: [] });
-  await manager.undoTurn('p', 't', turn, 'before');
+  rmSync(at('c.txt'));
+  const done = { paths: ['b.txt', 'c.txt'], left: [{ path: 'draft/a.txt', reason: 'moved or renamed since' }] };
+  expect(await manager.planUndo('p', 't', turn, 'before')).toMatchObject({ ...done, missing: ['c.txt'] });
+  expect(await manager.undoTurn('p', 't', turn, 'before')).toEqual(done);
   expect(['report/a.txt', 'b.txt'].map(read)).toEqual(['a', undefined]);
+  await manager.undoTurn('p', 't', turn, 'after');
+  expect(['draft/a.txt', 'report/a.txt', 'b.txt', 'c.txt'].map(read)).toEqual([undefined, 'a', 'b', 'c']);
 });
 
 test('what was undone in a worker’s thread doesn’t come again with the turn of its lead', async () => {

@@ -24,6 +24,7 @@ import { ABSENT, kindAt, readStatuses, savedAt } from '../git/file-status.ts';
 import { branchesWithCommit } from '../git/project-listing.ts';
 import type { RestoreStep } from '../git/project-restore.ts';
 import { leaveMovedLines } from './moved-lines.ts';
+import { movedSince } from './moved-since.ts';
 import { findMoved, mayHoldLost } from './not-kept.ts';
 import { withoutOlderFiles } from './older-files.ts';
 import { SINCE_IN_FOLDER } from './turn-completion.ts';
@@ -35,6 +36,7 @@ type TurnToMove = [projectId: string, threadId: string, turnId: string, side: Si
 const PERHAPS_ANOTHERS = 'another thread was at work, too, and may have written there';
 const PERHAPS_WRITTEN = 'it may hold all that is left of what you had written there';
 const UNDONE_ELSEWHERE = 'undone in another thread already';
+const MOVED = 'moved or renamed since';
 const PERHAPS_DELETED = 'deleted, perhaps by another thread';
 
 /** What an undo or a redo would do now. */
@@ -126,6 +128,7 @@ async function lookAt(
   const records = await partsOf(store, projectId, threadId, turnId, side);
   const wanted = paths && withOtherPlaces(records, new Set(paths), side);
   const lost = records.flatMap(({ notKept = [] }) => notKept);
+  const own = records.flatMap((record) => record.changes);
   for (const stored of records) {
     const part = side === 'before' ? await withoutOlderFiles(store, stored, openChanges(stored, side, wanted)) : stored;
     if (part !== stored) await store.save(part);
@@ -140,7 +143,10 @@ async function lookAt(
       root,
       changes.map((change) => waysOf(part, change, side)[0] ?? { path: change.path }),
     );
+    const gone = () =>
+      changes.flatMap((change, index) => (found[index] === 'absent' ? (waysOf(part, change, side)[0] ?? []) : []));
     let whereElse: Promise<string | undefined> | undefined;
+    let moved: Promise<ReadonlySet<string>> | undefined;
     let elsewhere: Promise<ReadonlySet<string>> | undefined;
     for (const [index, change] of changes.entries()) {
       const { path } = change;
@@ -165,6 +171,9 @@ async function lookAt(
             (isBackAlready ? await (whereElse ??= onOtherBranch(store, part)) : undefined) ??
             (isBackAlready && (await (elsewhere ??= undoneElsewhere(store, part))).has(path)
               ? UNDONE_ELSEWHERE
+              : undefined) ??
+            (isBackAlready && !ways[1] && (await (moved ??= movedSince(tracker, part.before, gone(), own))).has(path)
+              ? MOVED
               : undefined));
       if (reason && !(anyway && reason === CHANGED_SINCE)) {
         ready.delete(path);

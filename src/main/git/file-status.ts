@@ -31,6 +31,11 @@ export function savedAt(statuses: Float64Array, index: number): number {
   return statuses[index * STATUS_FIELDS + 4] ?? 0;
 }
 
+/** When it was last written, or came to its place by itself. */
+export function arrivedAt(statuses: Float64Array, index: number): number {
+  return statuses[index * STATUS_FIELDS + 5] ?? 0;
+}
+
 export function rightsAt(statuses: Float64Array, index: number): number {
   return Math.floor((statuses[index * STATUS_FIELDS] ?? 0) / KINDS);
 }
