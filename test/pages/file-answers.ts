@@ -68,6 +68,11 @@ export function fileAnswers({ world }: StandIn): Handlers {
       Object.fromEntries(
         names.map((name) => [name, pathsNow().find((path) => path === name || path.endsWith(`/${name}`)) ?? null]),
       ),
+    'directoryPreview:open': (_projectId, path) => ({
+      url: 'http://127.0.0.1:4173/',
+      directory: path,
+      entryFile: null,
+    }),
     'projectFiles:search': (_projectId, query) =>
       pathsNow()
         .filter((path) => path.includes(query))

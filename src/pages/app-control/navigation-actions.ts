@@ -22,8 +22,9 @@ export function navigationActions({ features, navigation, projects, threads }: W
       params: ['projectId', 'threadId'],
       run: async (workspace, params) => {
         const threadId = requireString(params['threadId'], 'threadId');
-        await workspace.openFrom(requireString(params['projectId'], 'projectId'), threadId);
+        const isOpen = await workspace.openFrom(requireString(params['projectId'], 'projectId'), threadId);
         if (!threads.get(threadId)) throw new Error(`Thread not found: ${threadId}`);
+        if (!isOpen) throw new Error('The user has turned to something else meanwhile.');
       },
     },
     {

@@ -67,16 +67,16 @@ function SideChatPanel({ thread, chat }: Pick<DockProps, 'thread'> & { chat: Sid
 
   const ask = () => void chat.ask();
   const keep = async (kind: 'own' | 'attached') => {
+    const hasGoneOn = navigation.watch();
     const made = await chat.toThread(kind);
     if (!made) return;
     sideChats.close(thread.id);
     threads.put([made]);
-    const show = () => navigation.openThread(made.id);
-    if (kind === 'own') return show();
+    if (kind === 'own') return void workspace.openMade(made, hasGoneOn);
     notices.add({
       kind: 'info',
       message: `“${made.title}” is kept with this thread.`,
-      action: { label: 'Open it', run: show },
+      action: { label: 'Open it', run: () => navigation.openThread(made.id) },
     });
   };
 

@@ -120,9 +120,9 @@ export class Assistants {
     return threads.find((thread) => isUntouched(thread) && !thread.lastRunAt && !drafts.holds(thread));
   }
 
-  #begin(assistantId: string, make: () => Promise<Thread>): Promise<void> {
+  async #begin(assistantId: string, make: () => Promise<Thread>): Promise<void> {
     const { notices, threads } = this.#workspace;
-    return this.#workspace.beginThread(assistantId, async () => {
+    await this.#workspace.beginThread(assistantId, async () => {
       const thread = await notices.attempt(make);
       if (thread) threads.put([thread]);
       return thread;
@@ -134,6 +134,7 @@ export class Assistants {
   /** Makes an assistant and opens the conversation in which it is told what to do. Fails with the reason. */
   async create(name: string, description: string): Promise<void> {
     const { api, navigation, notices, threads } = this.#workspace;
+    const hasGoneOn = navigation.watch();
     const primary = this.#modelForNew();
     const { assistant, knowledgeThread } = await api.invoke('assistant:create', {
       name: name.trim() || ASSISTANT_PLACEHOLDER_NAME,
@@ -143,7 +144,7 @@ export class Assistants {
       ...(primary && { agents: { primary, fallbacks: [] } }),
     });
     threads.put([knowledgeThread]);
-    navigation.openThread(knowledgeThread.id);
+    this.#workspace.openMade(knowledgeThread, hasGoneOn);
     void notices.attempt(async () => {
       const { settings } = await this.#workspace.requireModel(knowledgeThread);
       const model = modelOf(settings);
@@ -162,10 +163,11 @@ export class Assistants {
   async openSetup(assistant: Assistant): Promise<Thread | undefined> {
     if (assistantIsOrvo(assistant)) return this.#openOrvo();
     const { api, navigation, notices, threads } = this.#workspace;
+    const hasGoneOn = navigation.watch();
     const thread = await notices.attempt(() => api.invoke('assistant:setKnowledgeHidden', assistant.id, false));
     if (!thread) return undefined;
     threads.put([thread]);
-    navigation.openThread(thread.id);
+    if (!hasGoneOn()) navigation.openThread(thread.id);
     return thread;
   }
 

@@ -267,8 +267,8 @@ export class TabList {
     const { navigation } = this.#workspace;
     this.activate(tabId);
     if (projectId === GLOBAL_BROWSER_PROJECT_ID) return navigation.openPage('browser');
-    if (this.#workspace.currentThread()?.projectId !== projectId) await this.#workspace.openFrom(projectId, threadId);
-    navigation.openDock('browser');
+    const isHere = this.#workspace.currentThread()?.projectId === projectId;
+    if (isHere || (await this.#workspace.openFrom(projectId, threadId))) navigation.openDock('browser');
   }
 
   /** In a full browser the oldest make room that agents have left there before the last start. */

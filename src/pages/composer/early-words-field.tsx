@@ -12,18 +12,17 @@ export function EarlyWordsField() {
 
 function Field({ text }: { text: string }) {
   const workspace = useWorkspace();
-  const { composer, earlyWords, navigation } = workspace;
+  const { composer, earlyWords } = workspace;
   const field = useRef<HTMLTextAreaElement>(null);
   // Until then the composer of the thread before stands there. Whoever opens another thread meanwhile writes to that one.
   useEffect(() => {
-    const { turns } = navigation.whereabouts;
     const takeOver = ({ target }: FocusEvent) => {
       const isMessage = target instanceof HTMLTextAreaElement && target.closest('.composer') !== null;
-      if (isMessage && workspace.isBeginning && navigation.whereabouts.turns === turns) field.current?.focus();
+      if (isMessage && workspace.isBeginning) field.current?.focus();
     };
     document.addEventListener('focusin', takeOver);
     return () => document.removeEventListener('focusin', takeOver);
-  }, [workspace, navigation]);
+  }, [workspace]);
   // The words go on in the composer, also when the new thread was open already.
   useEffect(
     () => () => {

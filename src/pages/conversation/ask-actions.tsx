@@ -123,10 +123,9 @@ export function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean):
       disabled: busy && !conversation.isStored(turn.lastId),
       run: () => {
         const isAll = isLast();
+        const hasGoneOn = workspace.navigation.watch();
         void threads.fork(thread, { messageId: turn.lastId }).then((fork) => {
-          if (!fork) return;
-          workspace.navigation.openThread(fork.id);
-          if (!isAll)
+          if (fork && workspace.openMade(fork, hasGoneOn) && !isAll)
             notices.add({ kind: 'info', message: 'The conversation goes on from there. Files stay as they are now.' });
         });
       },

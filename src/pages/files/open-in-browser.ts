@@ -11,13 +11,14 @@ async function serve({ api: own }: Workspace, place: FilePlace, path: string): P
 
 export async function openInBrowser(workspace: Workspace, place: FilePlace, path: string): Promise<void> {
   const { notices, navigation } = workspace;
-  const url = await notices.attempt(() => serve(workspace, place, path));
   const thread = workspace.currentThread();
+  const hasGoneOn = navigation.watch();
+  const url = await notices.attempt(() => serve(workspace, place, path));
   if (!url) return;
   if (!thread) return void window.open(url, '_blank', 'noreferrer');
   const { dockTabsOf } = await import('../browser/dock-tabs.ts');
   dockTabsOf(workspace).open({ projectId: thread.projectId, threadId: thread.id, url });
-  navigation.openDock('browser');
+  if (!hasGoneOn()) navigation.openDock('browser');
 }
 
 /** Where a page of the folder is served, by the name that agents give it: `index.html`. */

@@ -3,7 +3,7 @@ import type { Workspace } from '../state/workspace.ts';
 
 /** Clones below the chosen folder, or among the app's own, where git can ask its questions; then opens the project. Done once it has begun. */
 export async function cloneRepository(workspace: Workspace, url: string, folder: string | null): Promise<void> {
-  const { api, terminals, projects } = workspace;
+  const { api, terminals } = workspace;
   const { command, args, destination, repoName } = await api.invoke('git:cloneHandoff', {
     url,
     ...(folder && { destination: cloneTarget(folder, url) }),
@@ -13,8 +13,7 @@ export async function cloneRepository(workspace: Workspace, url: string, folder:
     if (exitCode !== 0) return;
     workspace.cloneAddress.set('');
     terminals.endHandoff();
-    const project = await projects.open(destination);
-    if (project) await workspace.newThread(project.id);
+    await workspace.beginIn(destination);
   });
 }
 

@@ -32,9 +32,10 @@ function Ask({ onClose }: { onClose: () => void }) {
     return place.current;
   };
   const create = async () => {
+    const from = workspace.navigation.whereabouts;
     const at = (await place.current) ?? (await choose());
     const project = at && (await workspace.projects.open(pathBelow(at, name)));
-    if (project) await workspace.newThread(project.id);
+    if (project) await workspace.newThread(project.id, undefined, from);
     return Boolean(project);
   };
   return (

@@ -105,10 +105,12 @@ function ofThread(workspace: Workspace, thread: Thread): Command[] {
           {
             title: 'Import a specification from a file',
             where: 'Plan',
-            run: () =>
+            run: () => {
+              const hasGoneOn = workspace.navigation.watch();
               void work
                 .do((...ids) => workspace.api.invoke('spec:importMarkdown', ...ids, planned?.spec?.id))
-                .then((spec) => spec && openPlan(workspace, thread.id, 'spec')),
+                .then((spec) => spec && !hasGoneOn() && openPlan(workspace, thread.id, 'spec'));
+            },
           },
         ]
       : []),

@@ -103,6 +103,7 @@ export class PlanWork {
   /** Adds the stage to those that are chosen, unless it is among them, and sets an agent to work on it. */
   async begin(stage: EngineeringLifecycleStage, chosen: readonly EngineeringLifecycleStage[]): Promise<void> {
     const { api, navigation } = this.#workspace;
+    const hasGoneOn = navigation.watch();
     await this.do(async (...ids) => {
       if (!chosen.includes(stage))
         await api.invoke('engineeringLifecycle:select', ...ids, { stages: [...chosen, stage] });
@@ -110,7 +111,7 @@ export class PlanWork {
     });
     const { sheet } = navigation.place.get();
     const isOnPage = sheet?.kind === 'page' && sheet.page === PLAN_PAGE;
-    if (isOnPage && stage !== 'achievement') openPlan(this.#workspace, this.#thread.id, stage);
+    if (isOnPage && stage !== 'achievement' && !hasGoneOn()) openPlan(this.#workspace, this.#thread.id, stage);
   }
 
   async retry(token: string): Promise<void> {
@@ -353,6 +354,7 @@ export class PlanWork {
   /** In the thread's browser beside the conversation. */
   async showPrototype({ previewPath }: PrototypeArtifact): Promise<void> {
     const { api, navigation, notices } = this.#workspace;
+    const hasGoneOn = navigation.watch();
     const origin = await notices.attempt(() => api.invoke('prototypePreview:getOrigin'));
     if (origin === null)
       notices.fail(
@@ -362,6 +364,7 @@ export class PlanWork {
     const { dockTabsOf } = await import('../browser/dock-tabs.ts');
     const [projectId, threadId] = this.#ids;
     dockTabsOf(this.#workspace).open({ projectId, threadId, url: new URL(previewPath, origin).href });
+    if (hasGoneOn()) return;
     navigation.openThread(threadId);
     navigation.openDock('browser');
   }

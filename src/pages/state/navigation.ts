@@ -69,6 +69,8 @@ export class Navigation {
   #cameFrom: readonly Sheet[] = [];
   #arrived = false;
   #turns = 0;
+  /** Goes up with all that the reader turns to or writes. */
+  #steps = 0;
   readonly place = new Store<Place>({
     threadId: null,
     sheet: null,
@@ -100,6 +102,22 @@ export class Navigation {
   /** When the reader last turned away from a thread, as far as this window knows. */
   leftAt(threadId: string): number | null {
     return this.#left.get(threadId) ?? null;
+  }
+
+  /** Whoever writes is no longer on the way to a card or the dock, and none that appears may take their keys. */
+  wrote(): void {
+    this.#steps += 1;
+    this.cardFocus.set(false);
+    this.dockFocus.set(false);
+  }
+
+  /**
+   * For what leads somewhere once it has come. What it answers is true when the reader has turned to something else or
+   * written since: then it leads nowhere.
+   */
+  watch(): () => boolean {
+    const steps = this.#steps;
+    return () => this.#steps !== steps;
   }
 
   openWaiting(threadId: string): void {
@@ -232,6 +250,9 @@ export class Navigation {
   #go(change: Partial<Place>): void {
     if (change.sheet === null) this.#cameFrom = [];
     if (change.threadId !== undefined) this.dockFocus.set(false);
+    // What closes or takes its seat by itself is no step of the reader's.
+    const { threadId, sheet, palette, rail, dock } = change;
+    if (palette || [threadId, sheet, rail, dock].some((part) => part !== undefined)) this.#steps += 1;
     this.place.update((place) => ({ ...place, ...change }));
   }
 }

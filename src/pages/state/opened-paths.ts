@@ -56,7 +56,8 @@ async function openFile(workspace: Workspace, path: string): Promise<void> {
   const { tree, files } = folders.of(thread);
   void tree.reveal(owner.relativePath);
   await files.show(owner.relativePath);
-  navigation.openPage('files');
+  // The page shows the files of the open thread, which the reader may have chosen meanwhile.
+  if (workspace.currentThread()?.id === thread.id) navigation.openPage('files');
 }
 
 /** Opens a conversation that works in the project's own folder, not in another checkout or on another machine. */
@@ -64,22 +65,20 @@ async function threadInFolderOf(workspace: Workspace, projectId: string): Promis
   const { navigation, threads } = workspace;
   const isThere = (thread: Thread | undefined): boolean =>
     thread !== undefined && keyOfPlace(placeOfThread(thread)) === keyOfPlace({ projectId });
-  if (!isThere(workspace.currentThread())) {
-    const [latest] = threads
-      .ofProject(projectId)
-      .filter(isThere)
-      .sort((a, b) => b.lastActivity - a.lastActivity);
-    if (latest) navigation.openThread(latest.id);
-    else await workspace.newThread(projectId);
-  }
-  const thread = workspace.currentThread();
+  const open = workspace.currentThread();
+  if (isThere(open)) return open;
+  const [latest] = threads
+    .ofProject(projectId)
+    .filter(isThere)
+    .sort((a, b) => b.lastActivity - a.lastActivity);
+  if (latest) navigation.openThread(latest.id);
+  const thread = latest ?? (await workspace.newThread(projectId));
   return isThere(thread) ? thread : undefined;
 }
 
 /** Adds files to the message that is being written. */
 export async function attachFiles(workspace: Workspace, paths: readonly string[]): Promise<void> {
-  if (!workspace.currentThread()) await workspace.newThread();
-  const thread = workspace.currentThread();
+  const thread = workspace.currentThread() ?? (await workspace.newThread()) ?? workspace.currentThread();
   if (!thread) return;
   const draft = workspace.drafts.of(thread).get();
   workspace.drafts.change(thread, {

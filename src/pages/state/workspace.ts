@@ -27,7 +27,7 @@ import { EarlyWords } from './early-words.ts';
 import { placeOfThread, reach } from './file-place.ts';
 import { Harnesses } from '../harnesses/harnesses.ts';
 import { KeptTexts } from './kept-texts.ts';
-import { Navigation, type Whereabouts } from './navigation.ts';
+import { Navigation } from './navigation.ts';
 import { NotedThreads } from '../notes/noted-threads.ts';
 import { FailureWithStep, Notices, sentenceOf } from './notices.ts';
 import { OpenThread } from './open-thread.ts';
@@ -109,8 +109,8 @@ export class Workspace {
   readonly composer = createRef<ComposerHandle>();
   readonly api: PageApi;
   readonly features: FeatureSet;
-  /** Where a new thread is being made. */
-  readonly #beginning = new Map<string, Promise<Thread | undefined>>();
+  /** Where a new thread is being made, and how often the reader had turned to a conversation when they last asked for it. */
+  readonly #beginning = new Map<string, { made: Promise<Thread | undefined>; turns: number }>();
   readonly #settling = new SingleFlight<void>();
   /** Open when the window was last closed, until that or another is opened. */
   #last: ThreadAddress | null = null;
@@ -248,7 +248,7 @@ export class Workspace {
 
   /** Opens what a notice is about. */
   async openNews({ projectId, threadId, temporaryChatId }: NotificationClick): Promise<void> {
-    await this.openFrom(projectId, threadId);
+    if (!(await this.openFrom(projectId, threadId))) return;
     if (temporaryChatId) return this.navigation.openDock('aside');
     // Below a document one goes on writing.
     if (this.threads.get(threadId)?.status === 'awaiting_approval') return this.navigation.openWaiting(threadId);
@@ -257,11 +257,22 @@ export class Workspace {
     if (conversation?.threadId === threadId) await conversation.goToEnd();
   }
 
-  /** Opens a thread that may not be in the lists yet. */
-  async openFrom(projectId: string, threadId: string): Promise<void> {
-    if (!(await this.#bring({ projectId, threadId }))) return;
+  /** Opens a thread that may not be in the lists yet. False when there is none, or the reader has gone on until it came. */
+  async openFrom(projectId: string, threadId: string): Promise<boolean> {
+    const hasGoneOn = this.navigation.watch();
+    if (!(await this.#bring({ projectId, threadId })) || hasGoneOn()) return false;
     if (projectId === GLOBAL_BROWSER_PROJECT_ID) this.navigation.openPage('browser', threadId);
     else this.navigation.openThread(threadId);
+    return true;
+  }
+
+  /** Opens a thread that was made for the reader, and offers it to one who has gone on meanwhile. True when it is open. */
+  openMade({ id, title }: Thread, hasGoneOn: () => boolean): boolean {
+    const open = (): void => this.navigation.openThread(id);
+    if (!hasGoneOn()) open();
+    else
+      this.notices.add({ kind: 'info', message: `“${title}” is there now.`, action: { label: 'Open it', run: open } });
+    return this.navigation.place.get().threadId === id;
   }
 
   /** Into the lists. False when there is no such thread, which the reader is told. */
@@ -276,14 +287,14 @@ export class Workspace {
 
   /** Opens a found thread, where a message was found at the turn it belongs to. */
   async openFound({ thread, timestamp, query = '' }: ThreadHit): Promise<void> {
-    await this.openFrom(thread.projectId, thread.id);
+    if (!(await this.openFrom(thread.projectId, thread.id))) return;
     const conversation = this.open.get()?.conversation;
     if (timestamp === undefined || conversation?.threadId !== thread.id) return;
     await this.notices.attempt(async () => {
       const asked = await this.api.invoke('thread:loadUserMessages', thread.projectId, thread.id);
       const turn = asked.findLast(({ createdAt }) => createdAt <= timestamp);
       await once(conversation.load, ({ state }) => state !== 'loading');
-      if (!turn) return;
+      if (!turn || this.open.get()?.conversation !== conversation) return;
       this.navigation.sought.set(query);
       await conversation.goTo(turn.id);
     });
@@ -291,9 +302,16 @@ export class Workspace {
 
   /** Brings a found thread back from the archive, and opens it. */
   async openArchived(hit: ThreadHit): Promise<void> {
+    const hasGoneOn = this.navigation.watch();
     if (!(await this.threads.restore(hit.thread, this.#toArchive))) return;
-    this.notices.add({ kind: 'info', message: `“${hit.thread.title}” is back from the archive.` });
-    await this.openFound(hit);
+    const open = (): void => void this.openFound(hit);
+    const isElsewhere = hasGoneOn();
+    this.notices.add({
+      kind: 'info',
+      message: `“${hit.thread.title}” is back from the archive.`,
+      ...(isElsewhere && { action: { label: 'Open it', run: open } }),
+    });
+    if (!isElsewhere) open();
   }
 
   /** Its commits, files and commands, and what it has used. */
@@ -304,8 +322,9 @@ export class Workspace {
 
   /** Copies a thread, into another project if one is named, and opens the copy. */
   async copyThread(thread: Thread, projectId?: string): Promise<void> {
+    const hasGoneOn = this.navigation.watch();
     const copy = await this.threads.fork(thread, projectId === undefined ? {} : { projectId });
-    if (copy) this.navigation.openThread(copy.id);
+    if (copy) this.openMade(copy, hasGoneOn);
   }
 
   async openFolder(): Promise<void> {
@@ -320,7 +339,7 @@ export class Workspace {
   }
 
   /** Begins a thread in a folder, which first becomes a project if it is none. What is typed meanwhile is for that thread. */
-  async beginIn(path: string, machine?: MachineOfProject, from?: Whereabouts): Promise<void> {
+  async beginIn(path: string, machine?: MachineOfProject, from = this.navigation.whereabouts): Promise<void> {
     this.earlyWords.expect();
     const project = await this.projects.open(path, machine);
     if (project) await this.newThread(project.id, undefined, from);
@@ -337,16 +356,18 @@ export class Workspace {
     return this.features.all.map(({ newHere }) => newHere?.(this)).find((own) => own !== undefined);
   }
 
-  /** An untouched thread of the project serves as the new one: empty threads would pile up. */
+  /** An untouched thread of the project serves as the new one: empty threads would pile up. Answers it. */
   async newThread(
     wanted?: string,
     scopeBucketId = DEFAULT_SCOPE_BUCKET_ID,
     from = this.navigation.whereabouts,
-  ): Promise<void> {
+  ): Promise<Thread | undefined> {
     const own = wanted === undefined ? this.newHere() : undefined;
-    if (own) return own.run();
     const projectId = wanted ?? this.#projectAtHand();
-    if (!projectId) return this.openFolder();
+    if (own || !projectId) {
+      await (own ? own.run() : this.openFolder());
+      return undefined;
+    }
     return this.beginThread(`${projectId} ${scopeBucketId}`, () => this.#freshThread(projectId, scopeBucketId), from);
   }
 
@@ -355,22 +376,30 @@ export class Workspace {
     place: string,
     make: () => Promise<Thread | undefined>,
     from = this.navigation.whereabouts,
-  ): Promise<void> {
+  ): Promise<Thread | undefined> {
+    const isAwaited = from.turns === this.navigation.whereabouts.turns;
     // A double click asks again before the first thread is there.
-    const begun = this.#beginning.get(place) ?? this.#made(make).finally(() => this.#beginning.delete(place));
-    this.#beginning.set(place, begun);
-    const thread = await begun;
+    const made =
+      this.#beginning.get(place)?.made ?? this.#made(make, isAwaited).finally(() => this.#beginning.delete(place));
+    this.#beginning.set(place, { made, turns: from.turns });
+    const thread = await made;
     if (thread) this.navigation.arriveAt(thread.id, from);
+    return thread;
   }
 
-  /** Whether a new thread is being made. */
+  /** The new threads that are being made for a reader who has turned to no other since. */
+  get #awaited(): Promise<Thread | undefined>[] {
+    const { turns } = this.navigation.whereabouts;
+    return [...this.#beginning.values()].flatMap((begun) => (begun.turns === turns ? [begun.made] : []));
+  }
+
   get isBeginning(): boolean {
-    return this.#beginning.size > 0;
+    return this.#awaited.length > 0;
   }
 
-  /** What is chosen from the moment a new thread is asked for until it is there is for that one. */
+  /** What is chosen from the moment a new thread is asked for until it is there, or another is opened, is for that one. */
   async meant(thread: Thread): Promise<Thread> {
-    const [begun] = await Promise.all(this.#beginning.values());
+    const [begun] = await Promise.all(this.#awaited);
     return begun ? (this.threads.get(begun.id) ?? begun) : thread;
   }
 
@@ -386,8 +415,9 @@ export class Workspace {
     await this.threads.changeSettings(meant, withoutAbsent({ ...settings, ...Object.fromEntries(chosen) }));
   }
 
-  async #made(make: () => Promise<Thread | undefined>): Promise<Thread | undefined> {
-    this.earlyWords.expect();
+  async #made(make: () => Promise<Thread | undefined>, isAwaited: boolean): Promise<Thread | undefined> {
+    // Whoever writes in another thread by now goes on there.
+    if (isAwaited) this.earlyWords.expect();
     const thread = await make();
     if (thread) this.earlyWords.giveTo(thread);
     else await this.#stayWithoutNew();
@@ -434,8 +464,8 @@ export class Workspace {
   }
 
   /** A conversation without a project. */
-  newChat(): Promise<void> {
-    return this.newThread(INBOX_PROJECT_ID);
+  async newChat(): Promise<void> {
+    await this.newThread(INBOX_PROJECT_ID);
   }
 
   #projectAtHand(): string | undefined {

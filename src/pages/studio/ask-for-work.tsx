@@ -9,12 +9,11 @@ export const NOTHING: Readonly<Record<AuthoredWorkKind, string>> = {
 
 /** Begins the message that an agent takes as the wish for one; its reader says what they want. */
 async function begin(workspace: Workspace, kind: AuthoredWorkKind, projectId: string, asked?: Thread): Promise<void> {
-  if (!asked) await workspace.newThread(projectId);
-  const thread = asked ?? workspace.currentThread();
-  if (thread?.projectId !== projectId) return;
+  const thread = asked ?? (await workspace.newThread(projectId));
+  if (!thread) return;
   const end = workspace.drafts.add(thread, `${kind === 'video' ? VIDEO_TAG : DESIGN_TAG} `);
   // Its composer may have to be drawn first.
-  requestAnimationFrame(() => workspace.composer.current?.focus(end));
+  if (workspace.currentThread()?.id === thread.id) requestAnimationFrame(() => workspace.composer.current?.focus(end));
 }
 
 /** Without a thread, a new one is asked. */

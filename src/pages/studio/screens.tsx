@@ -187,10 +187,11 @@ export function useOpenScreen({ projectId, threadId, directory }: WorkPlace, kin
   const workspace = useWorkspace();
   return async (entry: string | null = CANVAS_PATH): Promise<void> => {
     const { api, notices, navigation } = workspace;
+    const hasGoneOn = navigation.watch();
     const opened = await notices.attempt(() =>
       api.invoke('design:open', projectId, threadId, directory, entry, true, kind),
     );
-    if (!opened) return;
+    if (!opened || hasGoneOn()) return;
     if (workspace.currentThread()?.projectId !== projectId) navigation.openThread(threadId);
     navigation.openDock('browser');
   };

@@ -122,8 +122,8 @@ export class Switcher {
   #conversation(thread: Thread): Stop {
     const { composer } = this.#workspace;
     const open = async (): Promise<void> => {
-      await this.#workspace.openFrom(thread.projectId, thread.id);
-      requestAnimationFrame(() => composer.current?.focus());
+      if (await this.#workspace.openFrom(thread.projectId, thread.id))
+        requestAnimationFrame(() => composer.current?.focus());
     };
     return { id: thread.id, thread, open: () => void open() };
   }

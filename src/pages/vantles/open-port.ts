@@ -32,10 +32,11 @@ export async function openPort(
   port: number,
   path = '',
 ): Promise<void> {
+  const hasGoneOn = workspace.navigation.watch();
   const entrance = await workspace.api.invoke('vantle:openPort', vantleId, port);
   if (!thread) return void window.open(entrance + path, '_blank', 'noreferrer');
   const { projectId, id: threadId } = thread;
   const { dockTabsOf } = await import('../browser/dock-tabs.ts');
   dockTabsOf(workspace).open({ projectId, threadId, url: entrance + path });
-  workspace.navigation.openDock('browser');
+  if (!hasGoneOn()) workspace.navigation.openDock('browser');
 }

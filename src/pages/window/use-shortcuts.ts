@@ -45,11 +45,7 @@ export function useShortcuts(workspace: Workspace): void {
       const isInEditor = event.target instanceof Element && event.target.closest('.cm-editor');
       if (isInEditor && event.shiftKey && (event.ctrlKey || event.metaKey)) onKeyDown(event);
     };
-    // Whoever writes is no longer on the way to a card or the dock, and none that appears may take their keys.
-    const onInput = () => {
-      workspace.navigation.cardFocus.set(false);
-      workspace.navigation.dockFocus.set(false);
-    };
+    const onInput = () => workspace.navigation.wrote();
     addEventListener('input', onInput, true);
     let here = true;
     // What is pressed earlier would find nothing to act on: `early-keys.js` keeps it until now.

@@ -1,0 +1,72 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PageHost } from './open-pages.ts';
+import { callsOf, message, open, soon, threads } from './steps.ts';
+
+let host: PageHost;
+beforeAll(async () => {
+  host = await PageHost.start();
+});
+afterAll(() => host[Symbol.asyncDispose]());
+
+const choose = async (page: Page, entry: string) => {
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type(entry);
+  await page.getByRole('option', { name: entry }).first().click();
+};
+
+test.each<{ what: string; channel: string; ask: (page: Page) => Promise<unknown> }>([
+  { what: 'a copy of a thread', channel: 'thread:fork', ask: (page) => choose(page, 'Copy as a new thread') },
+  {
+    what: 'a thread that a notification led to',
+    channel: 'thread:get',
+    ask: (page) =>
+      page.evaluate(() => {
+        const [thread] = standIn.world.threads;
+        if (thread) standIn.world.threads.push({ ...thread, id: 'unlisted', title: 'From long ago' });
+        standIn.emit('notification:threadClicked', { projectId: 'ledger-api', threadId: 'unlisted' });
+      }),
+  },
+  {
+    what: 'a folder in the browser',
+    channel: 'directoryPreview:open',
+    ask: async (page) => {
+      await page.getByRole('tab', { name: 'Files' }).click();
+      await page.getByRole('treeitem', { name: 'src' }).click({ button: 'right' });
+      await page.getByRole('menuitem', { name: 'Open in the browser' }).click();
+    },
+  },
+])('$what that comes late takes nobody from what they do by then', async ({ channel, ask }) => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  await page.evaluate((name) => standIn.held.set(name, Promise.withResolvers()), channel);
+  const before = (await callsOf(page, channel)).length;
+  await ask(page);
+  await soon(() => callsOf(page, channel)).toHaveLength(before + 1);
+  await open(page, 'Round invoice totals');
+  await page.getByRole('tab', { name: 'Git' }).click();
+  await message(page).click();
+  await page.keyboard.type('Half');
+  await page.evaluate((name) => standIn.held.get(name)?.resolve(), channel);
+  await page.waitForTimeout(500);
+  await page.keyboard.type(' up');
+  expect(await message(page).inputValue()).toBe('Half up');
+  expect(await page.getByRole('heading', { name: 'Round invoice totals' }).count()).toBe(1);
+  expect(await page.getByRole('tab', { name: 'Git' }).getAttribute('aria-selected')).toBe('true');
+});
+
+test('what is chosen in a thread that was opened while a new one is made is for that thread', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  await page.evaluate(() => standIn.held.set('thread:create', Promise.withResolvers()));
+  await page.keyboard.press('Control+n');
+  await soon(() => callsOf(page, 'thread:create')).toHaveLength(1);
+  await open(page, 'Round invoice totals');
+  await page.getByRole('combobox', { name: 'Permissions' }).click();
+  await page.getByRole('option', { name: 'Full Access' }).click();
+  await page.evaluate(() => standIn.held.get('thread:create')?.resolve());
+  await threads(page).getByTitle('New Thread', { exact: true }).waitFor();
+  await soon(() => callsOf(page, 'thread:updateSettings')).toMatchObject([
+    ['ledger-api', 'cents', { permissionLevel: 'full_access' }],
+  ]);
+});
