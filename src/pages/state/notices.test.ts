@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { remoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import { Notices } from './notices.ts';
 
@@ -17,6 +18,21 @@ test('a failure is told in its place, until the same work succeeds there or the 
   expect(places()).toEqual(['ledger']);
   all.forgetOf('ledger');
   expect(places()).toEqual([]);
+});
+
+test('a failure is told until the same is done after all, whoever asks for it', async () => {
+  const notices = new Notices();
+  let isFull = true;
+  const way = { invoke: async () => (isFull ? Promise.reject(new Error('The disk is full.')) : undefined) };
+  const api = notices.following(way as unknown as PageApi);
+  const pin = (id: string) => notices.attempt(() => api.invoke('thread:setPinned', 'shop', id, true));
+  await pin('a');
+  await api.invoke('thread:setPinned', 'shop', 'b', true).catch(() => undefined);
+  isFull = false;
+  await pin('b');
+  expect(notices.list.get().map(({ message }) => message)).toEqual(['The disk is full.']);
+  await api.invoke('thread:setPinned', 'shop', 'a', true);
+  expect(notices.list.get()).toEqual([]);
 });
 
 test('a web page that says the words of a notice does not take it away', () => {

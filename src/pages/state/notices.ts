@@ -1,5 +1,6 @@
 import { errorText } from '../../lib/error-text.ts';
 import { failureInWords } from '../../lib/failure-words.ts';
+import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { addressedPlace, type FilePlace, keyOfPlace } from './file-place.ts';
 import { saysTheSame } from './says-the-same.ts';
 import { Store } from './store.ts';
@@ -16,7 +17,13 @@ export interface Notice {
   also?: { label: string; run: () => void };
   /** Where it arose. It goes with that, and a reader who is elsewhere is told its name. */
   place?: FilePlace;
+  /** What the main process was asked for in vain. The notice goes once that is done after all. */
+  asked?: Asked;
 }
+
+type Asked = readonly [channel: string, ...args: unknown[]];
+
+const askedInVain = new WeakMap<object, Asked>();
 
 /** A failure that comes with the way out of it. */
 export class FailureWithStep extends Error {
@@ -53,6 +60,22 @@ export class Notices {
   /** The same list, for whoever works in one place and gives ids there. */
   in(place: FilePlace): Notices {
     return new Notices(this.list, place);
+  }
+
+  /** The same way to the main process. What is done there the second time takes away the notice that it had failed. */
+  following(api: PageApi): PageApi {
+    const invoke = async (...asked: Asked): Promise<unknown> => {
+      try {
+        const answer: unknown = await Reflect.apply(api.invoke, api, asked);
+        this.#removeWhere((each) => each.asked?.[0] === asked[0] && saysTheSame(each.asked, asked));
+        return answer;
+      } catch (error) {
+        if (error instanceof Error) askedInVain.set(error, asked);
+        throw error;
+      }
+    };
+    // The contracts type what each channel answers.
+    return { ...api, invoke: invoke as PageApi['invoke'] };
   }
 
   add(news: Omit<Notice, 'id'> & { id?: string }): void {
@@ -100,13 +123,7 @@ export class Notices {
 
   /** The same for work whose answer doesn't matter: whether it was done. */
   async succeeds(work: () => Promise<unknown>, id?: string): Promise<boolean> {
-    try {
-      await work();
-      return true;
-    } catch (error) {
-      this.fail(error, id);
-      return false;
-    }
+    return (await this.attempt(() => work().then(() => true), id)) ?? false;
   }
 
   /** Says what the work waits for while it takes long. */
@@ -134,8 +151,10 @@ export class Notices {
   }
 
   fail(error: unknown, id?: string): void {
+    const asked = error instanceof Error && askedInVain.get(error);
     this.add({
       ...(id && { id }),
+      ...(asked && { asked }),
       kind: 'error',
       message: sentenceOf(error),
       ...(error instanceof FailureWithStep && { action: error.action }),

@@ -116,7 +116,8 @@ export class Workspace {
   #last: ThreadAddress | null = null;
   readonly #toArchive = { label: 'Open the archive', run: () => this.navigation.openSettings('archive') };
 
-  constructor(api: PageApi, features: readonly Feature[]) {
+  constructor(way: PageApi, features: readonly Feature[]) {
+    const api = this.notices.following(way);
     this.api = api;
     this.features = new FeatureSet(features);
     this.navigation = new Navigation(
