@@ -334,6 +334,8 @@ export class Conversation {
     this.#wasBusy = busy;
     this.#session = thread?.sessionId;
     this.#writing = '';
+    // It went on all the same, as from another window. How that ends is another matter.
+    if (busy) this.failure.set(null);
     for (const event of this.#unclaimed.splice(0)) if (this.#isOurs(event)) this.#follow(event);
     if (busy && thread)
       void this.#readStream(thread).then((takeStream) => {

@@ -63,6 +63,19 @@ function composer(sendPrompt: (text: string) => unknown, holdMessage?: () => Pro
   return { drafts: workspace.drafts, outbox: new Outbox(workspace), notices, listeners, machine };
 }
 
+test('why a message was not sent is told until it is', async () => {
+  let isAway = true;
+  const { drafts, outbox, notices, machine } = composer(() => isAway && Promise.reject(new Error('Nobody is there.')));
+  machine.isBusy = false;
+  drafts.change(THREAD, { text: 'Go on', files: [] });
+  await outbox.send(THREAD);
+  expect(notices.list.get()).toMatchObject([{ message: 'Nobody is there.' }]);
+  isAway = false;
+  drafts.change(THREAD, { text: 'Go on, please', files: [] });
+  await outbox.send(THREAD);
+  expect(notices.list.get()).toEqual([]);
+});
+
 test('a message waits for what is being pasted into it, and stays when that fails', async () => {
   const said: string[] = [];
   const { drafts, outbox } = composer((text) => said.push(text));

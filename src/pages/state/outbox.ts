@@ -5,6 +5,7 @@ import { isRecord } from '../../lib/validation.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { Conversation } from './conversation.ts';
 import { isEmpty, joined, type Draft } from './drafts.ts';
+import type { FilePlace } from './file-place.ts';
 import { takesNoWords } from './outgoing-message.ts';
 import { withMarksBurned } from './picture-marks.ts';
 import { saysTheSame } from './says-the-same.ts';
@@ -14,6 +15,8 @@ import type { Workspace } from './workspace.ts';
 const LOOK_MS = 5_000;
 /** A key that is held down sends its second press after two thirds of a second. */
 const SECOND_PRESS_MS = 1_000;
+/** The notice of a thread's message that was not sent, until one is. */
+const NOT_SENT = 'not sent';
 
 /** A message on its way. */
 interface Sending {
@@ -31,6 +34,8 @@ interface Press {
 /** One that takes the place of an earlier message ends what followed that, and one that names tasks goes to their workers at once. */
 const canWait = ({ replaces, references = [], ...draft }: Draft): boolean =>
   !isEmpty(draft) && !replaces && !references.some(({ kind }) => kind === 'task');
+
+const placeOf = ({ projectId, id }: Thread): FilePlace => ({ projectId, threadId: id });
 
 export const canSendNext = ({ status }: Thread, draft: Draft): boolean => isThreadBusyStatus(status) && canWait(draft);
 
@@ -114,7 +119,7 @@ export class Outbox {
     if (this.#isSecondPress(thread.id, now, press.at)) return false;
     if (text === press.text.trim()) return true;
     const message = 'What your message waited for is there. Send it when it is ready.';
-    notices.in({ projectId: thread.projectId, threadId: thread.id }).add({ kind: 'info', message });
+    notices.in(placeOf(thread)).add({ kind: 'info', message });
     return false;
   }
 
@@ -131,9 +136,12 @@ export class Outbox {
     const { drafts, notices } = this.#workspace;
     const id = messageId();
     drafts.keepOnWay(thread, id, draft);
-    const isTaken = await notices.succeeds(() =>
-      this.#conversationOf(thread.id).send(draft, () => this.#workspace.requireModel(thread), id),
-    );
+    const isTaken = await notices
+      .in(placeOf(thread))
+      .succeeds(
+        () => this.#conversationOf(thread.id).send(draft, () => this.#workspace.requireModel(thread), id),
+        NOT_SENT,
+      );
     drafts.settle(thread.id, id);
     return isTaken;
   }
@@ -169,7 +177,8 @@ export class Outbox {
     isNext: boolean,
     earlier: Sending | undefined,
   ): Promise<boolean> {
-    const { api, drafts, notices, threads } = this.#workspace;
+    const { api, drafts, threads } = this.#workspace;
+    const notices = this.#workspace.notices.in(placeOf(thread));
     const sentAt = Date.now();
     const begunAt = drafts.begunAt(thread);
     const next = drafts.of(thread).get();
@@ -186,6 +195,7 @@ export class Outbox {
         id,
         isNext,
       );
+      notices.dismiss(NOT_SENT);
       return true;
     } catch (error) {
       if (!(await follows)) {
@@ -203,7 +213,7 @@ export class Outbox {
       drafts.change(thread, isBack ? draft : { ...now, ...joined(draft, now) }, begunAt);
       const isStopped = (this.#stops.get(thread.id) ?? 0) >= sentAt;
       if (gate?.wait && isBack && !isStopped) this.#hold(thread, gate);
-      else notices.fail(error);
+      else notices.fail(error, NOT_SENT);
       // Where it is gone, the way to find it stands above the message.
       void this.#workspace.projects.lookForFolders();
       return false;
