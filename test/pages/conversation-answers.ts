@@ -39,15 +39,18 @@ export function conversationAnswers(standIn: StandIn): Handlers {
           isAction: false,
           content: parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n'),
         })),
-    'agent:deleteMessages': (_projectId, id, messageId, mode) => {
+    'agent:deleteMessages': (projectId, id, messageId, mode) => {
       const all = messagesOf(id);
       const at = all.findIndex((message) => message.id === messageId);
       const next = all.findIndex(({ role }, index) => index > at && role === 'user');
-      return (world.messages[id] =
+      world.messages[id] =
         at < 0
           ? all
-          : [...all.slice(0, mode === 'up' ? 0 : at), ...(mode === 'down' || next < 0 ? [] : all.slice(next))]);
+          : [...all.slice(0, mode === 'up' ? 0 : at), ...(mode === 'down' || next < 0 ? [] : all.slice(next))];
+      standIn.emit('thread:messagesChanged', projectId, id);
+      return world.messages[id];
     },
+    'agent:hasMessage': (_projectId, id, messageId) => messagesOf(id).some((message) => message.id === messageId),
     'agent:sendInstead': async (replaces, ...prompt) => {
       await standIn.invoke('agent:deleteMessages', prompt[0], prompt[1], replaces, 'down');
       return (await standIn.invoke('agent:sendPrompt', ...prompt)) as AgentMessage;

@@ -579,6 +579,10 @@ describe('messages', () => {
     await page.getByRole('heading', { name: 'Upgrade Fastify 4 to 5 in all eleven services', exact: true }).waitFor();
 
     await actions.first().click();
+    await page.getByRole('menuitem', { name: 'Write it anew' }).click();
+    const place = page.getByText('Takes the place of an earlier message');
+    await place.waitFor();
+    await actions.first().click();
     await page.getByRole('menuitem', { name: 'Delete only this' }).click();
     await page.evaluate(() => standIn.held.set('agent:deleteMessages', Promise.withResolvers()));
     await page.getByRole('button', { name: 'Delete', exact: true }).click();
@@ -587,6 +591,7 @@ describe('messages', () => {
     await page.keyboard.type('cen');
     await page.evaluate(() => standIn.held.get('agent:deleteMessages')?.resolve());
     await soon(() => page.getByRole('main').locator('.ask').count()).toBe(2);
+    await place.waitFor({ state: 'detached' });
     await page.keyboard.type('ts');
     expect(await page.getByRole('combobox', { name: 'Search and commands' }).inputValue()).toBe('cents');
     expect((await callsOf(page, 'agent:deleteMessages')).at(-1)).toEqual(['ledger-api', 'fastify', 'up-1', 'single']);

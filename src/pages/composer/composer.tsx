@@ -1,5 +1,5 @@
 import { Paperclip } from 'lucide-react';
-import { memo, useEffect, useImperativeHandle, useRef } from 'react';
+import { memo, useEffect, useEffectEvent, useImperativeHandle, useRef } from 'react';
 import { keyOf } from '../../lib/key-chords.ts';
 import { isWorkDone } from '../../lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
@@ -205,10 +205,34 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
 const UNSEEN_TEXT = 'unseen-text';
 const ABOUT_DRAFT = 'about-draft';
 
+/** The earlier message may be deleted meanwhile, also in another window. Then this one takes no place but its own. */
+function useReplaced({ projectId, id }: Thread, replaced: string | undefined, onGone: () => void): void {
+  const { api } = useWorkspace();
+  const tell = useEffectEvent(onGone);
+  useEffect(() => {
+    if (!replaced) return undefined;
+    let isCurrent = true;
+    const look = async (): Promise<void> => {
+      const isThere = await api.invoke('agent:hasMessage', projectId, id, replaced).catch(() => true);
+      if (isCurrent && !isThere) tell();
+    };
+    void look();
+    const unfollow = api.on('thread:messagesChanged', (_projectId, threadId) => {
+      if (threadId === id) void look();
+    });
+    return () => {
+      isCurrent = false;
+      unfollow();
+    };
+  }, [api, projectId, id, replaced]);
+}
+
 /** What becomes of the message beside being sent: it answers one, or takes the place of one. */
 function AboutDraft({ thread, draft }: { thread: Thread; draft: Draft }) {
   const { drafts, folders, open: opened } = useWorkspace();
   const open = useStore(opened);
+  const sendAsNew = () => drafts.change(thread, { ...drafts.of(thread).get(), replaces: undefined });
+  useReplaced(thread, draft.replaces, sendAsNew);
   return (
     <>
       <UnseenText id={UNSEEN_TEXT} files={folders.of(thread).files} reader="The agent" hidden={isEmpty(draft)} />
@@ -217,11 +241,7 @@ function AboutDraft({ thread, draft }: { thread: Thread; draft: Draft }) {
           <span id={ABOUT_DRAFT} className="cut">
             Takes the place of an earlier message and what followed it.
           </span>
-          <button
-            type="button"
-            className="quiet"
-            onClick={() => drafts.change(thread, { ...draft, replaces: undefined })}
-          >
+          <button type="button" className="quiet" onClick={sendAsNew}>
             Send as a new one
           </button>
           <button type="button" className="quiet" onClick={() => drafts.change(thread, draft.before ?? EMPTY_DRAFT)}>
