@@ -52,6 +52,21 @@ test('the settings tell that the system blocks notifications, for as long as it 
   await page.getByText('Shown while this window is not in front.').waitFor();
 });
 
+test('the notice of a thread that failed goes once it is tried again elsewhere', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  await page.evaluate(() => {
+    const { projectId } = standIn.changeThread('flaky', { status: 'failed', lastError: 'No answer', read: false });
+    const news = { id: 'news', title: 'It failed', body: 'No answer', projectId, threadId: 'flaky' };
+    standIn.emit('notification:show', { ...news, kind: 'error', source: 'project', projectName: '' }, true);
+    standIn.changeThread('flaky', { title: 'The flaky test' });
+  });
+  const notice = page.getByRole('alert').filter({ hasText: 'It failed' });
+  await notice.waitFor();
+  await page.evaluate(() => standIn.changeThread('flaky', { status: 'executing' }));
+  await notice.waitFor({ state: 'detached' });
+});
+
 const call = (command: string, status: 'running' | 'completed'): AgentPart => ({
   type: 'tool',
   id: command,

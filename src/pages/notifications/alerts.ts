@@ -1,5 +1,5 @@
 import type { NotificationPayload, NotificationSound } from '../../lib/types/notification.ts';
-import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
+import { GLOBAL_BROWSER_PROJECT_ID, type ThreadStatus } from '../../lib/types/thread.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { playNotes } from '../ui/play-notes.ts';
 
@@ -12,6 +12,11 @@ const NOTES: Record<NotificationSound, readonly number[]> = {
   issue: [660, 495],
   default: [660, 880],
 };
+
+interface Shown extends NotificationPayload {
+  /** How the thread stood then; absent where that is not known, or a side chat's own news. */
+  status: ThreadStatus | undefined;
+}
 
 /** News of agents: heard, and shown unless the reader looks at what it is about. */
 export function followAlerts(workspace: Workspace): void {
@@ -36,8 +41,8 @@ export function followAlerts(workspace: Workspace): void {
   /** The rail lists what waits and what has ended. */
   const isInRail = ({ kind, temporaryChatId }: NotificationPayload): boolean =>
     navigation.place.get().rail && !temporaryChatId && kind !== 'error';
-  const shown = new Map<string, NotificationPayload>();
-  const dismissWhere = (isOver: (news: NotificationPayload) => boolean): void => {
+  const shown = new Map<string, Shown>();
+  const dismissWhere = (isOver: (news: Shown) => boolean): void => {
     for (const [id, news] of shown) {
       if (!isOver(news)) continue;
       shown.delete(id);
@@ -46,6 +51,13 @@ export function followAlerts(workspace: Workspace): void {
   };
   navigation.place.subscribe(() => dismissWhere((news) => isInView(news) || isInRail(news)));
   api.on('thread:deleted', ({ id }) => dismissWhere(({ threadId }) => threadId === id));
+  // One that failed may be tried again, and one that asks be answered, in another window.
+  threads.all.subscribe(() =>
+    dismissWhere(({ threadId, status }) => {
+      const now = threads.get(threadId)?.status;
+      return now !== undefined && status !== undefined && now !== status;
+    }),
+  );
   api.on('notification:show', (news, focused) => {
     if (!focused || isInView(news)) return;
     const { kind, title, body, threadId } = news;
@@ -53,7 +65,7 @@ export function followAlerts(workspace: Workspace): void {
     sound(isTrouble ? 'issue' : 'success');
     if (isInRail(news)) return;
     const id = `thread-${threadId}`;
-    shown.set(id, news);
+    shown.set(id, { ...news, status: news.temporaryChatId ? undefined : threads.get(threadId)?.status });
     // The reason of a failure does not tell whose it is.
     const name = threads.get(threadId)?.title;
     const place = name && !`${title} ${body}`.includes(name) ? ` in “${name}”` : '';
