@@ -42,12 +42,16 @@ export function switchTo(checkout: Checkout, branch: GitBranch): void {
   const localName = localNameOf(branch, branches);
   const isLocal = branch.kind === 'local' || branches.some((each) => each.kind === 'local' && each.name === localName);
   const go = () =>
-    checkout.act('Switching', async () =>
-      valueOf(
-        isLocal || !remote
-          ? await api.invoke('git:checkout', projectId, localName, scope)
-          : await api.invoke('git:createTrackingBranch', projectId, remote, name, localName, scope),
-      ),
+    checkout.act(
+      'Switching',
+      async () =>
+        valueOf(
+          isLocal || !remote
+            ? await api.invoke('git:checkout', projectId, localName, scope)
+            : await api.invoke('git:createTrackingBranch', projectId, remote, name, localName, scope),
+        ),
+      undefined,
+      ({ status }) => status.branch === localName,
     );
   const [last] = snapshot?.recent ?? [];
   const { detached, conflictState } = snapshot?.status ?? {};

@@ -120,6 +120,31 @@ test.each([
   },
 );
 
+test('why a push failed is told until its commits are there, be they pushed in a terminal', async () => {
+  const branch = { kind: 'local', name: 'main', ahead: 1 };
+  const invoke = async (channel: string) =>
+    channel === 'git:status' ? { branch: 'main', changes: [], conflicted: [] } : [{ ...branch }];
+  const parts = { api: { invoke }, notices: new Notices(), projects: { readBranches() {} } };
+  const checkout = new Checkout(parts as unknown as Workspace, { projectId: 'p' });
+  const told = async () => {
+    await checkout.refresh();
+    return parts.notices.list.get().map(({ message }) => message);
+  };
+  const push = () =>
+    checkout.act(
+      'Pushing',
+      () => Promise.reject(new Error('The remote refused this.')),
+      ({ branches }) => branches[0]?.ahead === 0,
+    );
+  await push();
+  expect(await told()).toHaveLength(1);
+  branch.ahead = 0;
+  expect(await told()).toEqual([]);
+  // There was nothing to push, so that it is done says nothing of why this failed.
+  await push();
+  expect(await told()).toHaveLength(1);
+});
+
 test('what another machine may have done before its line broke is not offered again as if it had not', async () => {
   const invoke = async (_channel: string, _project: string, _thread: string, asked: string) =>
     asked === 'git:status' ? { branch: 'main', changes: [], conflicted: [], clean: true } : [];

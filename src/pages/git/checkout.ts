@@ -74,6 +74,8 @@ export class Checkout {
   readonly #patience = new Patience();
   #followers = 0;
   #conflictsToldAt = 0;
+  /** Whether what failed last is done after all, be it in a terminal. */
+  #isMended: ((now: Snapshot) => boolean) | undefined;
   #lookedAt = 0;
   #quietLooks = 0;
 
@@ -101,12 +103,20 @@ export class Checkout {
 
   /**
    * Does something to the repository, after what was asked before. Answers whether it worked; a failure is told. `isDone` is asked
-   * of the repository when another machine is out of reach by then: it may have done the work before, or go on with it.
+   * of the repository when another machine is out of reach by then: it may have done the work before, or go on with it. A failure
+   * is told until it `isMended`.
    */
-  act(what: string, work: () => Promise<unknown>, isDone?: (now: Snapshot) => boolean): Promise<boolean> {
+  act(
+    what: string,
+    work: () => Promise<unknown>,
+    isDone?: (now: Snapshot) => boolean,
+    isMended = isDone,
+  ): Promise<boolean> {
     return this.#queue.run('act', async () => {
+      let hasFailed = false;
       this.busy.set(what);
       this.#notices.dismiss(FAILED);
+      this.#isMended = undefined;
       const isFar = parseRemoteScopeKey(this.place.scopeBucketId) !== undefined;
       const hear = (): Promise<unknown> =>
         work().catch(async (error: unknown) => {
@@ -118,9 +128,12 @@ export class Checkout {
         return true;
       } catch (error) {
         this.#notices.add({ id: FAILED, kind: 'error', ...failureNotice(this, what, error) });
+        hasFailed = true;
         return false;
       } finally {
         await this.refresh();
+        // What looks done already tells nothing.
+        if (hasFailed && this.snapshot && isMended?.(this.snapshot) === false) this.#isMended = isMended;
         this.busy.set(null);
       }
     });
@@ -245,6 +258,7 @@ export class Checkout {
       const snapshot = { status, recent, branches, defaultBranch };
       if (!saysTheSame(snapshot, before)) this.state.set(snapshot);
       this.conflicts.keepOnly(status.conflicted);
+      if (this.#isMended?.(snapshot)) this.#notices.dismiss(FAILED);
       // A look that began before may not have seen them yet.
       if (status.conflicted.length === 0 && began > this.#conflictsToldAt) this.#notices.dismiss(CONFLICTS);
       // The left column and the thread's head name the project's branch too.

@@ -41,11 +41,15 @@ export class RemoteWork {
   }
 
   #pull(pull: () => Promise<GitInvocation<unknown>>): Promise<boolean> {
-    return this.#checkout.act('Pulling', async () => {
+    return this.#actOnPull(async () => {
       const outcome = await pull();
       if (!outcome.ok && outcome.kind === 'diverged') this.#checkout.dialog.set({ kind: 'diverged', thenPush: false });
       else if (!this.#asksAboutGivenUp(outcome, 'rebase', false)) valueOf(outcome);
     });
+  }
+
+  #actOnPull(work: () => Promise<unknown>): Promise<boolean> {
+    return this.#checkout.act('Pulling', work, undefined, ({ status }) => status.behind === 0);
   }
 
   /** Merges a branch of the remote into the one that is checked out, whatever that follows. */
@@ -62,7 +66,7 @@ export class RemoteWork {
     const checkout = this.#checkout;
     const { api, projectId, scope } = checkout;
     let isPulled = false;
-    await checkout.act('Pulling', async () => {
+    await this.#actOnPull(async () => {
       const outcome = await api.invoke(
         'git:pullIntegrate',
         projectId,
