@@ -1,15 +1,16 @@
 import { expect, test, vi } from 'vitest';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { Notices } from '../state/notices.ts';
+import { Notices } from '../state/notices.ts';
 import { Harnesses } from './harnesses.ts';
 
 test('an update that nobody asked for can be watched where its agent stands, for as long as it runs', async () => {
   const answers: Record<string, unknown> = {
     'harnessAutoUpdate:list': { codex: true },
     'harnessUpdates:checkAll': [{ harnessId: 'codex', state: 'update_available' }],
+    'harnessUpdates:check': { harnessId: 'codex', state: 'current' },
   };
   const api = { on: () => () => {}, invoke: async (channel: string) => answers[channel] } as unknown as PageApi;
-  const notices = { attempt: (work: () => unknown) => work(), add: () => {} } as unknown as Notices;
+  const notices = new Notices();
   const harnesses = new Harnesses(api, notices);
   const [ended, show] = [Promise.withResolvers<number>(), vi.fn()];
   const done = harnesses.updateUnasked(() => ({ ended: ended.promise, show }));
@@ -17,4 +18,12 @@ test('an update that nobody asked for can be watched where its agent stands, for
   ended.resolve(0);
   await done;
   expect(harnesses.updating.get()).toEqual({});
+  expect(notices.list.get()).toMatchObject([{ message: expect.stringContaining('is updated') }]);
+
+  // What it says of a failure takes the place of “is being updated”, and goes as the person tries it.
+  await harnesses.updateUnasked(() => ({ ended: Promise.resolve(1), show }));
+  expect(notices.list.get()).toMatchObject([{ message: expect.stringContaining('could not be updated') }]);
+  answers['harnessUpdates:handoff'] = {};
+  await harnesses.update('codex', async () => 0);
+  expect(notices.list.get()).toEqual([]);
 });

@@ -22,6 +22,9 @@ export interface Connection {
   providerId?: string | undefined;
 }
 
+/** What became of the last attempt to install, update or remove it. The next one says so itself. */
+const noticeOf = (id: string): string => `program ${id}`;
+
 /** The coding agents of this machine. */
 export class Harnesses {
   readonly rows = new Store<readonly HarnessDetectionRow[] | null>(null);
@@ -116,8 +119,8 @@ export class Harnesses {
     for (const { harnessId, state, latestVersion = 'the newest version' } of this.updates.get()) {
       if (state !== 'update_available' || !kept[harnessId]) continue;
       const name = agentName(this.rows.get(), harnessId);
-      const notice = { id: `update-${harnessId}` };
-      await this.#notices.attempt(async () => {
+      const notice = { id: noticeOf(harnessId) };
+      const isUpdated = await this.#notices.succeeds(async () => {
         const { ended, show } = run(await this.#api.invoke('harnessUpdates:handoff', harnessId));
         this.updating.update((all) => ({ ...all, [harnessId]: show }));
         this.#notices.add({
@@ -129,8 +132,8 @@ export class Harnesses {
         const exitCode = await ended;
         this.updating.update(({ [harnessId]: _ended, ...others }) => others);
         if (exitCode !== 0) throw new Error(`${name} could not be updated. Try it yourself under Settings, Harnesses.`);
-        this.#notices.add({ ...notice, kind: 'info', message: `${name} is updated to ${latestVersion}.` });
-      });
+      }, notice.id);
+      if (isUpdated) this.#notices.add({ ...notice, kind: 'info', message: `${name} is updated to ${latestVersion}.` });
       await this.check(harnessId);
       await this.#updated(harnessId);
     }
@@ -142,6 +145,7 @@ export class Harnesses {
     // An installer that could not even be fetched leaves its shell with nothing to fail at.
     if (exitCode === 0 && row?.status === 'not_found')
       this.#notices.add({
+        id: noticeOf(id),
         kind: 'error',
         message: `${row.name} was not installed: its installer ended, but the program is not there.`,
       });
@@ -153,6 +157,7 @@ export class Harnesses {
     // npm is content when it finds nothing to remove.
     if (exitCode === 0 && row?.resolvedPath)
       this.#notices.add({
+        id: noticeOf(id),
         kind: 'error',
         message: `${row.name} is still there: ${row.resolvedPath} was installed in another way.`,
       });
@@ -199,7 +204,7 @@ export class Harnesses {
   }
 
   async #change(id: string, prepare: () => Promise<TerminalHandoff>, run: RunInTerminal): Promise<number | undefined> {
-    const handoff = await this.#notices.attempt(prepare);
+    const handoff = await this.#notices.attempt(prepare, noticeOf(id));
     if (!handoff) return undefined;
     const exitCode = await run(handoff);
     await this.check(id);

@@ -55,8 +55,7 @@ function Verdane() {
     api.invoke('verdane:getStatus').then(setStatus, (error: unknown) => setFailure(sentenceOf(error)));
     return stop;
   }, [api]);
-  if (failure) return <StateLine mark="fail">{failure}</StateLine>;
-  if (!status) return null;
+  if (!status) return failure ? <StateLine mark="fail">{failure}</StateLine> : null;
 
   const { mark, sentence } = isChecking ? { mark: 'run' as const, sentence: 'Asking Verdane' } : stateOf(status);
   const check = () => {

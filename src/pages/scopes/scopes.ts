@@ -20,6 +20,9 @@ import { Store } from '../state/store.ts';
 /** A work tree can then only start from a branch that is named. */
 const DETACHED: WorktreeSourceInfo = { currentBranch: DETACHED_HEAD, headCommit: '', dirtyFiles: [] };
 
+/** The notice of what could not be set up in a work tree, until it is. */
+const SETUP = 'set-up';
+
 /** A new work tree, or one that exists and is taken over. */
 export type NewWorktree = Omit<ScopeWorktreeCreateInput, 'title'> | ScopeWorktreeAdoptInput;
 
@@ -129,7 +132,7 @@ export class Scopes {
     const isMade = buckets.some(({ id, root }) => id === target.scopeBucketId && isManagedScopeRoot(root));
     if (!isMade) throw failure.error;
     // It stays, with what could not be set up.
-    this.#notices.in(target).fail(failure.error);
+    this.#notices.in(target).fail(failure.error, SETUP);
   }
 
   /** For whatever answers the changed board. Answers whether it did. */
@@ -148,7 +151,8 @@ export class Scopes {
   }
 
   async retrySetup(target: ScopeTarget, runSetup: boolean): Promise<void> {
-    await this.#notices.in(target).attempt(() => this.#api.invoke('scope:worktree:retrySetup', target, { runSetup }));
+    const retry = () => this.#api.invoke('scope:worktree:retrySetup', target, { runSetup });
+    await this.#notices.in(target).attempt(retry, runSetup ? SETUP : undefined);
     await this.load(target.projectId);
   }
 

@@ -26,6 +26,8 @@ const LOUDEST = 0.2;
 const SOON_SAID_AGAIN_MS = 10_000;
 /** Remembers that a model for clean-up was offered. */
 const OFFERED_KEY = 'speech-cleanup-offered';
+/** The notice that nothing is heard, until something is. */
+const NOT_BEGUN = 'dictation';
 
 /** Known once the recorder has answered, which may have to open the microphone first. */
 type NativeStart = Promise<{ pressedAt: number } | undefined>;
@@ -91,6 +93,7 @@ export class Dictation {
       const pressed = await native;
       const recording = await (pressed ? recordNatively(api, scope, pressed.pressedAt).catch(inPage) : inPage());
       this.take.set({ thread, phase: 'listening', recording });
+      notices.dismiss(NOT_BEGUN);
       // Enter ends it there.
       if (this.#workspace.currentThread()?.id === thread.id) this.#workspace.composer.current?.focus();
       this.#cue('listeningStarted');
@@ -99,7 +102,7 @@ export class Dictation {
     } catch (error) {
       this.take.set(null);
       if (native) void api.invoke('speech:disarmNativeCapture');
-      notices.fail(error);
+      notices.fail(error, NOT_BEGUN);
     }
   }
 

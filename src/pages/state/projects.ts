@@ -35,8 +35,9 @@ export class Projects {
       if (kind === 'project') reload();
     });
     api.on('project:deletionProgress', (progress) => {
-      if (progress.status === 'failed')
-        notices.in({ projectId: progress.projectId }).add({ kind: 'error', message: progress.error });
+      const news = notices.in({ projectId: progress.projectId });
+      if (progress.status === 'failed') news.add({ id: 'deletion', kind: 'error', message: progress.error });
+      else news.dismiss('deletion');
       if (progress.status !== 'progress') reload();
     });
     // Other instances of the app tell of threads alone: the first one of a project they opened makes it known here, and what

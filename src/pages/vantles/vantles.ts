@@ -25,6 +25,8 @@ export const addressOf = ({ connection: { host, port } }: Pick<PresentedVantleEn
 
 const noticeOf = (vantleId: string): string => `vantle ${vantleId}`;
 
+const setupNoticeOf = (vantleId: string): string => `setup of ${vantleId}`;
+
 export interface FollowedSetup {
   operation: VantleSetupOperation | null;
   /** Of this operation, the oldest first. */
@@ -170,6 +172,7 @@ export class Vantles {
     const name = this.named(vantleId)?.name;
     if (!name || status === 'cancelled' || (sheet?.kind === 'settings' && sheet.page === 'vantles')) return;
     notices.add({
+      id: setupNoticeOf(vantleId),
       ...(status === 'succeeded'
         ? { kind: 'info', message: `${name} is set up.` }
         : { kind: 'error', message: `The setup of ${name} did not finish.` }),
@@ -197,6 +200,8 @@ export class Vantles {
     const operation = await this.attempt(work);
     this.asked.update((asked) => new Set([...asked].filter((id) => id !== vantleId)));
     if (!operation) return false;
+    // How the one before ended matters no more.
+    this.#workspace.notices.dismiss(setupNoticeOf(vantleId));
     const { operation: known, events = [] } = this.setups.get().get(vantleId) ?? {};
     const followed = { operation, events: known?.id === operation.id ? events : [] };
     this.setups.update((setups) => new Map(setups).set(vantleId, followed));

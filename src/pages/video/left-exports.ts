@@ -33,8 +33,11 @@ class LeftExports {
       job = jobs.find((each) => each.id === id);
     } while (job?.state === 'running' && this.#left.has(id));
     if (!this.#left.delete(id) || !job) return;
+    // How its export before ended matters no more.
+    const news = `export of ${job.film}`;
+    notices.dismiss(news);
     if (job.state === 'failed')
-      notices.add({ kind: 'error', message: `The film was not exported. ${job.error ?? ''}` });
+      notices.add({ id: news, kind: 'error', message: `The film was not exported. ${job.error ?? ''}` });
     else if (job.state === 'completed') {
       const action = { label: 'Show in folder', run: () => void notices.attempt(() => showFilm(this.#workspace, job)) };
       notices.add({ kind: 'info', message: `${nameOfFilm(job)} is exported.`, action });
