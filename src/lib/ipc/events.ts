@@ -67,16 +67,16 @@ export const appEvents = {
   'agent:processesChanged': channel<(projectId: string, threadId: string) => void>(),
   'app:featuresReady': channel<() => void>(),
   'app:backgroundRole': channel<(role: BackgroundRole) => void>(),
-  'app:toast':
-    channel<
-      (options: {
-        id?: string;
-        message: string;
-        type: 'info' | 'error';
-        details?: string;
-        action?: { label: string; projectId: string; threadId: string };
-      }) => void
-    >(),
+  'app:toast': channel<
+    (options: {
+      id?: string;
+      message: string;
+      /** What runs is told until it is dismissed. */
+      type: 'info' | 'runs' | 'error';
+      details?: string;
+      action?: { label: string; projectId: string; threadId: string };
+    }) => void
+  >(),
   'app:toast:dismiss': channel<(id: string) => void>(),
   'appControl:request': channel<(request: AppControlRequest) => void>(),
   'archive:changed': channel<(kind: ArchiveKind, id: string, archived: boolean) => void>(),

@@ -172,7 +172,8 @@ export class EditorConnection implements ConnectedEditor {
       if (skippedFiles.length)
         this.#workspace.notices.add({
           kind: 'info',
-          message: `“${title}” would change other files too. They are left as they are: ${new Intl.ListFormat('en').format(skippedFiles)}.`,
+          message: `“${title}” would change other files too. They are left as they are.`,
+          details: skippedFiles.join('\n'),
         });
     });
   }

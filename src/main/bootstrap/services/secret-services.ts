@@ -32,7 +32,7 @@ export function createSecretServices({
     onAsks(isAsking) {
       const id = 'keyring';
       const message = `Your desktop asks for the keyring, in which ${APP_NAME} keeps the key to your secrets and sign-ins.`;
-      if (isAsking) toasts.broadcastAppToast({ id, type: 'info', message });
+      if (isAsking) toasts.broadcastAppToast({ id, type: 'runs', message });
       else toasts.dismissAppToast(id);
     },
   });

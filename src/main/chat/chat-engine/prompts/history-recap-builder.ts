@@ -195,9 +195,10 @@ async function rescueUnreplayableHistory(
     const thread = await host.threadManager.getThread(projectId, threadId);
     if (!thread) return;
     const title = `${thread.title || 'Untitled'} (recovered)`;
-    await host.threadManager.forkThread(projectId, threadId, title);
+    const rescued = await host.threadManager.forkThread(projectId, threadId, title);
     const message = `Prior context on "${thread.title || 'this thread'}" couldn't carry over to ${driverId}. Saved the full conversation to a new thread: "${title}".`;
-    new AppToasts(host.state.windows).broadcastAppToast({ type: 'info', message });
+    const action = { label: 'Open', projectId, threadId: rescued.id };
+    new AppToasts(host.state.windows).broadcastAppToast({ type: 'info', message, action });
   } catch (error) {
     host.log.error('History rescue fork failed', { projectId, threadId, error: errorText(error) });
   }
