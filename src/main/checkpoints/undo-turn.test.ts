@@ -71,7 +71,7 @@ async function work(
   unnamed?: string,
 ): Promise<string> {
   const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
-  const includeGitMetadata = existsSync(at('.git'));
+  const includeGitMetadata = [at('.git'), join(root, '.git')].some((path) => existsSync(path));
   const { id } = await manager.beginTurn({ ...place, label: 'Do it', includeGitMetadata, sourceMessageId });
   write(files);
   const evidencedPaths = new Set(Object.keys(files).filter((path) => path !== unnamed));
@@ -192,7 +192,7 @@ test('a stash that came back in a turn is kept when its files are undone', async
   expect(['a.txt', 'new.txt'].map(read)).toEqual(['mine', 'mine']);
 });
 
-test('a conflict whose solution is undone is a conflict again', async () => {
+test('a conflict whose solution is undone is a conflict again, until the merge is committed', async () => {
   // The project is a folder of the repository.
   const repository = TestRepository.create(root);
   const commit = (message: string, files: Record<string, string>) => {
@@ -216,6 +216,14 @@ test('a conflict whose solution is undone is a conflict again', async () => {
   expect(repository.git('status', '--porcelain', 'project')).toBe(
     'UU project/a.txt\nM  project/b.txt\nM  project/c.txt',
   );
+  await manager.undoTurn('p', 't', turn, 'after');
+  repository.git('commit', '-qam', 'Merge');
+  const reason = 'only the conflict that was solved there would come back';
+  expect(await manager.undoTurn('p', 't', turn, 'before')).toEqual({
+    paths: ['c.txt'],
+    left: [{ path: 'a.txt', reason }],
+  });
+  expect(read('a.txt')).toBe('ours\n');
 });
 
 test('what another branch lacks is not undone there', async () => {

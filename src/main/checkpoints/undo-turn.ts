@@ -21,7 +21,7 @@ import {
 } from './checkpoint-rollback.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 import { ABSENT, kindAt, readStatuses, savedAt } from '../git/file-status.ts';
-import { branchesWithCommit } from '../git/project-listing.ts';
+import { branchesWithCommit, conflictsAt } from '../git/project-listing.ts';
 import type { RestoreStep } from '../git/project-restore.ts';
 import { leaveMovedLines } from './moved-lines.ts';
 import { movedSince } from './moved-since.ts';
@@ -37,6 +37,7 @@ const PERHAPS_ANOTHERS = 'another thread was at work, too, and may have written 
 const PERHAPS_WRITTEN = 'it may hold all that is left of what you had written there';
 const UNDONE_ELSEWHERE = 'undone in another thread already';
 const MOVED = 'moved or renamed since';
+const CONFLICT_IS_OVER = 'only the conflict that was solved there would come back';
 const PERHAPS_DELETED = 'deleted, perhaps by another thread';
 
 /** What an undo or a redo would do now. */
@@ -184,6 +185,7 @@ async function lookAt(
       }
     }
   }
+  await leaveSolvedConflicts(store, { parts, ready, left }, side);
   if (side === 'before' && !wanted) {
     await leaveMovedLines(parts, ready, left, standing, (hash) => tracker.readBlob(hash));
     for (const { before, contested = [] } of records) {
@@ -196,6 +198,28 @@ async function lookAt(
   }
   keepDatabasesWhole({ parts, ready, left }, side);
   return { parts, ready, left, missing, standing };
+}
+
+/** What git wrote into a file for a merge is of no use once that is committed, and the next commit would take it in. */
+async function leaveSolvedConflicts(
+  store: CheckpointStore,
+  { parts, ready, left }: Pick<Look, 'parts' | 'ready' | 'left'>,
+  side: Side,
+): Promise<void> {
+  const heads = new Map<string, string | null>();
+  // The last part decides how a file will be.
+  for (const { changes, [side]: end } of parts) {
+    const conflicts = end?.git && conflictsAt(end.projectRoot, end.git);
+    for (const { path } of changes) {
+      if (end?.git && conflicts?.has(path)) heads.set(path, end.git.head);
+      else heads.delete(path);
+    }
+  }
+  const [part] = parts;
+  if (!part || !heads.keys().some((path) => ready.has(path))) return;
+  const now = await store.tracker(part.projectId).repositoryState(part.before.projectRoot);
+  for (const [path, head] of heads)
+    if (head !== now?.head && ready.delete(path)) left.set(path, { path, reason: CONFLICT_IS_OVER });
 }
 
 /** SQLite writes into these first, so a database and one of another time are a broken database. */

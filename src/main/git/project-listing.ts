@@ -242,6 +242,18 @@ export async function filesAt(
   return files;
 }
 
+/** Those of its files that were in conflict then. */
+export function conflictsAt(
+  projectRoot: string,
+  { repositoryRoot, porcelainStatus }: CheckpointGitState,
+): ReadonlySet<string> {
+  const lines = porcelainStatus.split('\n').filter((line) => /^(?:U.|.U|AA|DD) /.test(line));
+  const prefix = lines.length > 0 ? prefixOf(repositoryRoot, projectRoot) : '';
+  return new Set(
+    lines.map((line) => line.slice(3)).flatMap((path) => (path.startsWith(prefix) ? path.slice(prefix.length) : [])),
+  );
+}
+
 /** The branches that hold the last commit of any of these files, if there was one since the given commit. */
 export async function branchesWithCommit(
   projectRoot: string,
