@@ -1,6 +1,8 @@
 import { readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename, resolve } from 'node:path';
+import { basename, relative, resolve } from 'node:path';
+import { behindWrapper } from '../../lib/commands/wrapped-command.ts';
+import { isWithinDirectory } from '../../lib/path-text.ts';
 import { patchPaths } from './patch-paths.ts';
 import { scriptWritePaths } from './script-write-paths.ts';
 import { filesMatching, mask, plainText, shellWords } from './shell-words.ts';
@@ -13,23 +15,24 @@ const SHELLS = /^(?:ba|z|da)?sh$/;
 const SCRIPT_HOSTS = /^(?:python[\d.]*|node|bun|deno)$/;
 const INLINE_CODE = /^(?:-c|-e|--eval|-p|--print)$/;
 /** What may stand in front of a command. */
-const LEADING = new Set([
-  'then',
-  'do',
-  'else',
-  'if',
-  'elif',
-  'while',
-  'until',
-  '!',
-  '{',
-  'time',
-  'sudo',
-  'command',
-  'exec',
-  'nohup',
-  'env',
+const LEADING = new Set(['then', 'do', 'else', 'if', 'elif', 'while', 'until', '!', '{']);
+/** Programs that name files to other commands, and how many words come before the places in which they look. */
+const SEARCHES = new Map([
+  ['find', 0],
+  ['ls', 0],
+  ['grep', 1],
+  ['egrep', 1],
+  ['fgrep', 1],
+  ['rg', 1],
+  ['rg --files', 0],
+  ['git grep', 2],
+  ['git ls-files', 1],
 ]);
+/** As in `-name '*.md'` and `--include=*.md`. */
+const ENDING = /^(?:--include=)?\*(\.[\w.]+)$/;
+/** Stands for each file that `find` or `xargs` puts into a command. */
+const FOUND = '${_}';
+const VARIABLE = /\$(?:\{(\w+)\}|(\w+))/g;
 const ASSIGNMENT = /^([A-Za-z_]\w*)=(.*)$/s;
 /** Programs that put a packed file in the place of another or the other way round, and how the packed one ends. */
 const PACKERS = new Map([
@@ -50,10 +53,13 @@ const SCRIPT_OPTION = /^(?:-[A-Za-z0-9]*[eEf]|--expression|--file)$/;
 
 interface Shell {
   cwd: string;
-  variables: Map<string, string>;
+  /** In a loop, one has a value for each round. */
+  variables: Map<string, readonly string[]>;
   /** Shell scripts that were read, and where they ran. One that calls itself for each of its steps would be read without end. */
   read: Set<string>;
   files: readonly string[];
+  /** The first command of a pipeline, which may name files to the others. */
+  source?: readonly ShellWord[];
 }
 
 /**
@@ -66,22 +72,25 @@ export function shellWrites(
   files: readonly string[] = [],
   depth = 0,
   read = new Set<string>(),
+  variables: Shell['variables'] = new Map([['HOME', [homedir()]]]),
 ): string[] {
   if (command.length > MAX_COMMAND_LENGTH || depth > MAX_NESTED_SHELLS) return [];
   const paths: string[] = [];
   const outer: Shell[] = [];
-  let shell: Shell = { cwd, variables: new Map([['HOME', homedir()]]), read, files };
+  let shell: Shell = { cwd, variables, read, files };
   let segment: ShellWord[] = [];
   const endSegment = () => {
     paths.push(...segmentWrites(segment, shell, depth));
     segment = [];
   };
   for (const word of shellWords(command)) {
-    if (!word.operator || /^[<>]|^&>/.test(word.value)) {
+    if (!endsCommand(word)) {
       segment.push(word);
       continue;
     }
+    const source = word.value === '|' ? (shell.source ?? segment) : undefined;
     endSegment();
+    shell.source = source;
     // What a subshell changes ends with it.
     if (word.value === '(') outer.push({ ...shell, variables: new Map(shell.variables) });
     else if (word.value === ')') shell = outer.pop() ?? shell;
@@ -90,13 +99,14 @@ export function shellWrites(
   return paths;
 }
 
-function segmentWrites(segment: readonly ShellWord[], shell: Shell, depth: number): string[] {
+/** The words of the first command among these, the files that it writes its output to, and what it reads. */
+function commandParts(segment: readonly ShellWord[]): Record<'words' | 'redirected' | 'bodies', string[]> {
   const words: string[] = [];
   const redirected: string[] = [];
   const bodies: string[] = [];
   for (let at = 0; at < segment.length; at += 1) {
     const word = segment[at];
-    if (!word) continue;
+    if (!word || endsCommand(word)) break;
     if (!word.operator) {
       words.push(word.value);
       continue;
@@ -108,51 +118,62 @@ function segmentWrites(segment: readonly ShellWord[], shell: Shell, depth: numbe
     if (word.value.includes('>') && target !== undefined && !(word.value === '>&' && /^(?:\d+|-)$/.test(target)))
       redirected.push(target);
   }
-  const expand = (word: string) => substitute(word.replace(/^~(?=\/)/, '$HOME'), shell.variables);
-  const locate = (operands: readonly string[]) =>
-    operands.flatMap((operand) => {
-      const path = plainText(expand(operand), true);
-      return path ? [resolve(shell.cwd, path)] : [];
-    });
-  const matching = (word: string) => {
-    const found = shell.files.length > 0 ? filesMatching(resolve(mask(shell.cwd), expand(word)), shell.files) : [];
-    return found.length > 0 ? found.map(mask) : [word];
-  };
-  const written = locate(redirected.flatMap(matching));
+  return { words, redirected, bodies };
+}
 
-  while (words[0] !== undefined && LEADING.has(words[0])) words.shift();
-  const assignments: [name: string, value: string][] = [];
+const endsCommand = ({ value, operator }: ShellWord): boolean => operator && !/^[<>]|^&>/.test(value);
+
+function segmentWrites(segment: readonly ShellWord[], shell: Shell, depth: number): string[] {
+  const { redirected, bodies, ...parts } = commandParts(segment);
+  let { words } = parts;
+  const written = located(meantBy(redirected, shell), shell);
+
+  if (words.includes('while') && words.includes('read')) {
+    shell.variables.set(words.at(-1) ?? '', piped(shell));
+    return written;
+  }
+  for (let inner = commandWithin(words, shell); inner; inner = commandWithin(words, shell)) words = inner;
+  const assignments: [name: string, values: string[]][] = [];
   for (let match = ASSIGNMENT.exec(words[0] ?? ''); match; match = ASSIGNMENT.exec(words[0] ?? '')) {
-    assignments.push([match[1] ?? '', substitute(match[2] ?? '', shell.variables)]);
+    assignments.push([match[1] ?? '', expand(match[2] ?? '', shell)]);
     words.shift();
   }
   const [program, ...args] = words;
   if (program === undefined) {
-    for (const [name, value] of assignments) shell.variables.set(name, value);
+    for (const [name, values] of assignments) shell.variables.set(name, values);
     return written;
   }
   const name = basename(program);
   if (name === 'export' || name === 'local' || name === 'declare' || name === 'readonly') {
     for (const arg of args) {
       const [, variable, value] = ASSIGNMENT.exec(arg) ?? [];
-      if (variable !== undefined) shell.variables.set(variable, substitute(value ?? '', shell.variables));
+      if (variable !== undefined) shell.variables.set(variable, expand(value ?? '', shell));
     }
     return written;
   }
+  if (name === 'for') {
+    shell.variables.set(args[0] ?? '', meantBy(args.slice(2), shell));
+    return written;
+  }
   if (name === 'cd') {
-    const [folder] = locate(args.filter((arg) => !arg.startsWith('-')).slice(0, 1));
+    const [folder] = located(args.filter((arg) => !arg.startsWith('-')).slice(0, 1), shell);
     if (folder !== undefined) shell.cwd = folder;
     return written;
   }
   const code = [...inlineCode(name, args), ...bodies];
   if (code.length === 0 && (SHELLS.test(name) || SCRIPT_HOSTS.test(name))) {
-    const called = args.slice(args.findIndex((arg) => !arg.startsWith('-'))).map((arg) => locate([arg])[0]);
+    const called = args.slice(args.findIndex((arg) => !arg.startsWith('-'))).map((arg) => located([arg], shell)[0]);
     const script = `${called[0]} in ${shell.cwd}`;
     if (!shell.read.has(script)) code.push(...scriptInFile(called));
     if (SHELLS.test(name)) shell.read.add(script);
   }
   if (SHELLS.test(name))
-    return [...written, ...code.flatMap((text) => shellWrites(text, shell.cwd, shell.files, depth + 1, shell.read))];
+    return [
+      ...written,
+      ...code.flatMap((text) =>
+        shellWrites(text, shell.cwd, shell.files, depth + 1, shell.read, new Map(shell.variables)),
+      ),
+    ];
   if (SCRIPT_HOSTS.test(name))
     return [...written, ...code.flatMap(scriptWritePaths).map((path) => resolve(shell.cwd, path))];
   if (name === 'apply_patch')
@@ -160,7 +181,93 @@ function segmentWrites(segment: readonly ShellWord[], shell: Shell, depth: numbe
       ...written,
       ...[...args.map((arg) => plainText(arg)), ...bodies].flatMap(patchPaths).map((path) => resolve(shell.cwd, path)),
     ];
-  return [...written, ...locate(writtenOperands(name, args.flatMap(matching)))];
+  return [...written, ...located(writtenOperands(name, meantBy(args, shell)), shell)];
+}
+
+/** What another program runs, or a word of the shell begins. */
+function commandWithin(words: readonly string[], shell: Shell): string[] | undefined {
+  const [first = ''] = words;
+  if (first === 'find') {
+    const start = words.findIndex((word) => /^-(?:exec|ok)(?:dir)?$/.test(word)) + 1;
+    if (start === 0 && !words.includes('-delete')) return undefined;
+    const end = words.findIndex((word, at) => at > start && /^[;+]$/.test(word));
+    return withFound(start === 0 ? ['rm', '{}'] : words.slice(start, end), '{}', foundBy(words, shell), shell);
+  }
+  const start = LEADING.has(first) ? 1 : behindWrapper(words);
+  if (start === 0) return undefined;
+  const command = words.slice(start);
+  if (first !== 'xargs') return command;
+  const option = words.slice(0, start).findIndex((word) => word.startsWith('-I'));
+  const sign = option === -1 ? undefined : words[option]?.slice(2) || words[option + 1];
+  return withFound(sign ? command : [...command, '{}'], sign ?? '{}', piped(shell), shell);
+}
+
+function withFound(command: readonly string[], sign: string, found: readonly string[], shell: Shell): string[] {
+  shell.variables.set('_', found);
+  return command.map((word) => word.replaceAll(sign, () => FOUND).replaceAll(mask(sign), () => FOUND));
+}
+
+/** What the first command of a pipeline names to the others. */
+function piped({ source = [], ...shell }: Shell): string[] {
+  const { words } = commandParts(source);
+  return foundBy(words.slice(words.findIndex((word) => !LEADING.has(word))), shell);
+}
+
+/** The files that a search may name: those in the places that it is given. */
+function foundBy([name = '', ...args]: readonly string[], shell: Shell): string[] {
+  const texts = SEARCHES.get(`${name} ${args[0]}`) ?? SEARCHES.get(name);
+  if (texts === undefined) return [];
+  const endings = args.flatMap((word) => ENDING.exec(plainText(word))?.[1] ?? []);
+  const tests = name === 'find' ? args.findIndex((word) => word.startsWith('-')) : -1;
+  const operands = args
+    .slice(0, tests === -1 ? undefined : tests)
+    .filter((word) => !word.startsWith('-') && !ENDING.test(plainText(word)))
+    .slice(texts);
+  const places = operands.length > 0 ? located(meantBy(operands, shell), shell) : [shell.cwd];
+  return shell.files
+    .filter((file) => endings.length === 0 || endings.some((ending) => file.endsWith(ending)))
+    .filter((file) => places.some((place) => isWithinDirectory(place, file)))
+    .map((file) => mask(relative(shell.cwd, file)));
+}
+
+/** The files that patterns and searches among these words stand for, and the other words. */
+function meantBy(words: readonly string[], shell: Shell): string[] {
+  return words.flatMap((word) => {
+    const search = /^\$\((.*)\)$/s.exec(word)?.[1];
+    const found = search === undefined ? matching(word, shell) : piped({ ...shell, source: shellWords(search) });
+    return found.length > 0 ? found : [word];
+  });
+}
+
+function matching(word: string, shell: Shell): string[] {
+  const { cwd, files } = shell;
+  const [pattern = '', ...others] = expand(word, shell);
+  // For each round of a loop, that would take too long.
+  if (others.length > 0) return [];
+  return filesMatching(resolve(mask(cwd), pattern), files).map((path) => mask(relative(cwd, path)));
+}
+
+function located(words: readonly string[], shell: Shell): string[] {
+  return words
+    .flatMap((word) => expand(word, shell))
+    .flatMap((word) => {
+      const path = plainText(word, true);
+      return path ? [resolve(shell.cwd, path)] : [];
+    });
+}
+
+/** With the values of its variables: once for each, if one of them has several. */
+function expand(word: string, { variables }: Shell): string[] {
+  const text = word.replace(/^~(?=\/)/, '$HOME');
+  const names = Array.from(text.matchAll(VARIABLE), ([, braced, bare]) => braced ?? bare ?? '');
+  const listed = names.find((name) => variables.has(name) && variables.get(name)?.length !== 1);
+  return (variables.get(listed ?? '') ?? ['']).map((value) =>
+    text.replace(VARIABLE, (match, braced: string | undefined, bare: string | undefined) => {
+      const name = braced ?? bare ?? '';
+      const [known = match, ...others] = name === listed ? [value] : (variables.get(name) ?? []);
+      return others.length > 0 ? match : known;
+    }),
+  );
 }
 
 function inlineCode(name: string, args: readonly string[]): string[] {
@@ -240,11 +347,4 @@ function editedInPlace(name: string, args: readonly string[]): string[] {
   }
   const files = hasScript ? operands : operands.slice(1);
   return /^[.~_-][\w.~-]*$/.test(suffix) ? [...files, ...files.map((file) => `${file}${suffix}`)] : files;
-}
-
-function substitute(word: string, variables: ReadonlyMap<string, string>): string {
-  return word.replace(
-    /\$(?:\{(\w+)\}|(\w+))/g,
-    (match, braced: string | undefined, bare: string | undefined) => variables.get(braced ?? bare ?? '') ?? match,
-  );
 }

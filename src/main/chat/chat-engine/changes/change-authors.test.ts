@@ -277,6 +277,18 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
     ['app.log?', 'chapter.md', 'data/a.csv', 'data/c.csv?'],
   ],
   [
+    'a command that gets its files from a search, and the user, who later saves another that it could have found',
+    async (scene) => {
+      await scene.run('grep -rl 1 data | xargs sed -i s/1/2/', () => {
+        scene.save('data/a.csv');
+        scene.save('app.log');
+      });
+      await scene.pause();
+      scene.save('data/b.csv');
+    },
+    ['app.log?', 'data/a.csv'],
+  ],
+  [
     'a command that switches the branch',
     (scene) => scene.run('git switch feature', () => scene.git('switch', '-q', 'feature')),
     ['chapter.md?', 'feature.ts?'],
