@@ -51,24 +51,36 @@ export function isLastPushed({ recent: [last], branches }: Pick<Snapshot, 'recen
 const statusNow = ({ api, projectId, scope }: Checkout): Promise<GitStatus> =>
   api.invoke('git:status', projectId, scope);
 
-/** Stages what there is by now, with a list only what that has as well, and answers what it left out. */
+/**
+ * Stages what there is by now, with a list only what that has as well. Answers what it left out, and what may have changed after
+ * `since`.
+ */
 export async function stageFiles(
   checkout: Checkout,
   changes?: readonly GitFileChange[],
   now?: readonly GitFileChange[],
-): Promise<GitFileChange[]> {
+  since = Infinity,
+): Promise<Record<'left' | 'later', GitFileChange[]>> {
   const { api, projectId, scope } = checkout;
-  const seen = changes && new Set(changes.map(idOf));
+  const seen = changes && new Map(changes.map((change) => [idOf(change), change]));
   const wanted = (now ?? (await statusNow(checkout)).changes).filter((change) =>
     seen ? seen.has(idOf(change)) : groupOf(change) === 'working',
   );
   const files = wanted.filter((change) => !isLeftOut(change));
-  if (files.length > 0) await api.invoke('git:stage', projectId, pathsOf(files), scope);
-  return wanted.filter(isLeftOut);
+  const { ages } = files.length > 0 ? await api.invoke('git:stage', projectId, pathsOf(files), scope) : {};
+  const known = new Map(ages);
+  const isLater = (change: GitFileChange) => {
+    const age = known.get(change.path);
+    return age === undefined ? seen?.get(idOf(change))?.status !== 'deleted' : Date.now() - age > since;
+  };
+  return { left: wanted.filter(isLeftOut), later: ages && since < Infinity ? files.filter(isLater) : [] };
 }
 
-/** A commit takes what its reader has staged, also a moment ago, and `all` that they saw while nothing is staged. */
-export async function stageForCommit(checkout: Checkout, all: readonly GitFileChange[]): Promise<void> {
+/**
+ * A commit takes what its reader has staged, also a moment ago, and `all` that they saw while nothing is staged, as it was when
+ * they asked for it.
+ */
+export async function stageForCommit(checkout: Checkout, all: readonly GitFileChange[], since: number): Promise<void> {
   const shown = checkout.snapshot?.status;
   const seen = shown && new Set([...shown.changes.filter(({ staged }) => staged), ...all].map(({ path }) => path));
   const { branch, changes: now } = await statusNow(checkout);
@@ -81,7 +93,12 @@ export async function stageForCommit(checkout: Checkout, all: readonly GitFileCh
     throw new Error(
       `Staged elsewhere meanwhile: ${someOf(unseen.map(({ path }) => path))}. Look at the changes again.`,
     );
-  if (staged.length === 0 && all.length > 0) await stageFiles(checkout, all, now);
+  if (staged.length > 0 || all.length === 0) return;
+  const { later } = await stageFiles(checkout, all, now, since);
+  if (later.length > 0)
+    throw new Error(
+      `Changed after you asked for the commit: ${someOf(later.map(({ path }) => path))}. All is staged as it is now: look at it, then commit it.`,
+    );
 }
 
 export async function commitStaged({ api, projectId, scope }: Checkout, message: string): Promise<void> {
@@ -94,7 +111,7 @@ export async function stage(checkout: Checkout, changes?: readonly GitFileChange
   const { api, projectId, scope } = checkout;
   let left: GitFileChange[] = [];
   await checkout.act('Staging', async () => {
-    left = await stageFiles(checkout, changes);
+    ({ left } = await stageFiles(checkout, changes));
   });
   const submodules = left.filter(({ isLeftBehind }) => isLeftBehind);
   const asked = pathsOf(submodules.length > 0 ? submodules : left);

@@ -185,8 +185,13 @@ test('a commit takes what its reader has just staged, and nothing that an agent 
   const index = new Set<string>();
   let branch = 'main';
   let files = ['done.txt', 'half.txt'];
+  let ageOf = (_path: string) => 60_000;
   const invoke = async (channel: string, _project: string, paths: string[]) => {
-    if (channel === 'git:stage') for (const path of paths) index.add(path);
+    if (channel === 'git:stage') {
+      await vi.advanceTimersByTimeAsync(3_000);
+      for (const path of paths) index.add(path);
+      return { ages: paths.map((path) => [path, ageOf(path)]) };
+    }
     const changes = files.map((path) => ({ path, status: 'modified', staged: index.has(path) }));
     if (channel === 'git:commit') return { hadNothing: !changes.some(({ staged }) => staged) };
     return channel === 'git:status' ? { branch, changes, conflicted: [] } : [];
@@ -195,11 +200,13 @@ test('a commit takes what its reader has just staged, and nothing that an agent 
   const checkout = new Checkout(parts as unknown as Workspace, { projectId: 'p' });
   await checkout.refresh();
   const [done, half] = checkout.snapshot!.status.changes;
-  const commit = (...all: GitFileChange[]) =>
-    checkout.act('Committing', async () => {
-      await stageForCommit(checkout, all);
+  const commit = (...all: GitFileChange[]) => {
+    const askedAt = Date.now();
+    return checkout.act('Committing', async () => {
+      await stageForCommit(checkout, all, askedAt);
       await commitStaged(checkout, 'Done');
     });
+  };
 
   // The button still speaks of both while the first is being staged.
   await Promise.all([stage(checkout, [done!]), commit(done!, half!)]);
@@ -212,6 +219,14 @@ test('a commit takes what its reader has just staged, and nothing that an agent 
   await checkout.refresh();
   expect(await commit(done!, half!)).toBe(true);
   expect(index.size).toBe(2);
+
+  // An agent goes on writing while the commit has to wait. What is staged then is for the reader to see first.
+  index.clear();
+  await checkout.refresh();
+  ageOf = (path) => (path === 'half.txt' ? 1_000 : 3_500);
+  expect(await commit(done!, half!)).toBe(false);
+  expect(parts.notices.list.get()).toMatchObject([{ message: expect.stringMatching(/: half\.txt\. All is staged/) }]);
+  expect(await commit()).toBe(true);
   branch = 'next';
   expect([await commit(), await commit()]).toEqual([false, true]);
 

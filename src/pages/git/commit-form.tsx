@@ -46,12 +46,13 @@ export function CommitForm({ checkout, snapshot }: GitProps) {
 
   const commit = async () => {
     const { api, projectId, scope } = checkout;
+    const askedAt = Date.now();
     setIsCommitting(true);
     checkout.isMessageSent.set(true);
     const isMade = await checkout.act(
       'Committing',
       async () => {
-        await stageForCommit(checkout, all);
+        await stageForCommit(checkout, all, askedAt);
         await (amended
           ? api.invoke('git:amend', projectId, message, amended.hash, scope)
           : commitStaged(checkout, message));

@@ -43,6 +43,11 @@ export interface GitStatus {
   emptySubmodules?: string[];
 }
 
+export interface GitStageAnswer extends GitStatus {
+  /** How many milliseconds ago each file that is there was last changed. Another machine's clock may be wrong. */
+  ages?: [path: string, age: number][];
+}
+
 export interface GitCommitAnswer extends GitStatus {
   /** No commit was made: somebody else may have committed it all while a hook ran. */
   hadNothing?: boolean;

@@ -136,7 +136,8 @@ test('a failed hook and a held lock are told in git’s words, and an abandoned 
   await expect(git.stage(repo.path, ['a'])).rejects.toThrow(/Unable to create .*index\.lock/);
   await expect(git.stash(repo.path)).rejects.toThrow('index.lock');
   utimesSync(join(repo.path, '.git/index.lock'), 1, 1);
-  await git.stage(repo.path, ['a']);
+  const { ages } = await git.stage(repo.path, ['a']);
+  expect(ages).toEqual([['a', expect.toSatisfy((age) => age > -100 && age < 60_000)]]);
   repo.hook('pre-commit', 'echo "lint found 3 problems"; exit 1');
   await expect(git.commit(repo.path, 'Two')).rejects.toThrow('lint found 3 problems');
   repo.hook('pre-commit', 'exit 1');

@@ -1,7 +1,13 @@
 import { appendFile, lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cutText } from '../../../lib/text-bounds.ts';
-import type { GitFileDiff, GitLineCounts, GitRestoreTarget, GitStatus } from '../../../lib/types/source-control/git.ts';
+import type {
+  GitFileDiff,
+  GitLineCounts,
+  GitRestoreTarget,
+  GitStageAnswer,
+  GitStatus,
+} from '../../../lib/types/source-control/git.ts';
 import { readTextFile } from '../../base/stored-files.ts';
 import { GitCommandError } from '../git-runner.ts';
 import { type GitClient, literalPath } from './git-client.ts';
@@ -39,8 +45,19 @@ export class GitServiceChanges {
     });
   }
 
-  stage(projectPath: string, paths: readonly string[]): Promise<GitStatus> {
-    return this.#onPaths(projectPath, paths, stagePaths);
+  async stage(projectPath: string, paths: readonly string[]): Promise<GitStageAnswer> {
+    let times: [path: string, at: number | undefined][] = [];
+    const status = await this.#onPaths(projectPath, paths, async (git, checked) => {
+      await stagePaths(git, checked);
+      const timeOf = (path: string) =>
+        lstat(join(git.directory, path)).then(
+          ({ ctimeMs }) => ctimeMs,
+          () => undefined,
+        );
+      times = await Promise.all(checked.map(async (path) => [path, await timeOf(path)]));
+    });
+    const now = Date.now();
+    return { ...status, ages: times.flatMap(([path, at]) => (at === undefined ? [] : [[path, now - at]])) };
   }
 
   unstage(projectPath: string, paths: readonly string[]): Promise<GitStatus> {
