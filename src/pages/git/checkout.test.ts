@@ -136,6 +136,7 @@ test('why a push failed is told until its commits are there, be they pushed in a
       () => Promise.reject(new Error('The remote refused this.')),
       ({ branches }) => branches[0]?.ahead === 0,
     );
+  await checkout.refresh();
   await push();
   expect(await told()).toHaveLength(1);
   branch.ahead = 0;

@@ -113,7 +113,7 @@ export class Checkout {
     isMended = isDone,
   ): Promise<boolean> {
     return this.#queue.run('act', async () => {
-      let hasFailed = false;
+      const before = this.snapshot;
       this.busy.set(what);
       this.#notices.dismiss(FAILED);
       this.#isMended = undefined;
@@ -128,12 +128,11 @@ export class Checkout {
         return true;
       } catch (error) {
         this.#notices.add({ id: FAILED, kind: 'error', ...failureNotice(this, what, error) });
-        hasFailed = true;
+        // What looked done before it was tried tells nothing.
+        if (before && isMended?.(before) === false) this.#isMended = isMended;
         return false;
       } finally {
         await this.refresh();
-        // What looks done already tells nothing.
-        if (hasFailed && this.snapshot && isMended?.(this.snapshot) === false) this.#isMended = isMended;
         this.busy.set(null);
       }
     });
