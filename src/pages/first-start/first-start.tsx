@@ -1,10 +1,10 @@
 import { RefreshCw, Settings } from 'lucide-react';
 import { APP_NAME } from '../../lib/brand.ts';
 import type { HarnessDetectionRow } from '../../lib/types/harness.ts';
-import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { HarnessAction } from '../harnesses/harness-action.tsx';
 import { harnessFacts } from '../harnesses/harness-facts.ts';
+import { useAgentsOfNow } from '../harnesses/use-agents-of-now.ts';
 import { useLacksProvider } from '../harnesses/use-lacks-provider.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
@@ -71,7 +71,7 @@ export function FirstStart() {
 
 function FoundAgents() {
   const { harnesses } = useWorkspace();
-  const rows = useStore(harnesses.rows);
+  const rows = useAgentsOfNow();
   return (
     <section className="found" aria-label="Agents on this machine">
       <header>

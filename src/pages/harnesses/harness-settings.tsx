@@ -23,6 +23,7 @@ import { HarnessAction } from './harness-action.tsx';
 import { harnessFacts, signsInHere } from './harness-facts.ts';
 import { HiddenProvidersDialog } from './hidden-providers.tsx';
 import { OpenCodeCatalogDialog } from './opencode-catalog.tsx';
+import { useAgentsOfNow } from './use-agents-of-now.ts';
 import './harnesses.css';
 
 /** The limits that the columns are named after. */
@@ -32,7 +33,7 @@ const LONG = 'Weekly limit';
 
 export function HarnessSettings() {
   const { harnesses, quotas } = useWorkspace();
-  const rows = useStore(harnesses.rows);
+  const rows = useAgentsOfNow();
   const accounts = useStore(harnesses.accounts.list);
   useEffect(() => {
     void harnesses.loadDetails();

@@ -3,6 +3,25 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { Notices } from '../state/notices.ts';
 import { Harnesses } from './harnesses.ts';
 
+test('an agent that was installed in a terminal is found without a word, and the others stay as they are meanwhile', async () => {
+  const rows = ['codex', 'claude-code'].map((id) => ({ id, status: id === 'codex' ? 'not_found' : 'available' }));
+  let tell = (_rows: unknown): void => {};
+  const looked = Promise.withResolvers<unknown>();
+  const answers: Record<string, unknown> = { 'providers:getStatus': rows, 'providers:checkAll': looked.promise };
+  const api = {
+    on: (_channel: string, listener: typeof tell) => (tell = listener),
+    invoke: async (channel: string) => answers[channel],
+  };
+  const harnesses = new Harnesses(api as unknown as PageApi, new Notices());
+  await harnesses.load();
+  const done = harnesses.lookQuietly();
+  tell(rows.map((row) => ({ ...row, status: 'checking' })));
+  expect(harnesses.rows.get()).toEqual(rows);
+  looked.resolve(rows.map((row) => ({ ...row, status: 'available' })));
+  await done;
+  expect(harnesses.rows.get()).toMatchObject([{ status: 'available' }, { status: 'available' }]);
+});
+
 test('an update that nobody asked for can be watched where its agent stands, for as long as it runs', async () => {
   const answers: Record<string, unknown> = {
     'harnessAutoUpdate:list': { codex: true },

@@ -11,6 +11,7 @@ import { AddedAgents } from './added-agents.ts';
 import { HarnessAccounts, type RunInTerminal } from './harness-accounts.ts';
 import { agentName, signsInHere } from './harness-facts.ts';
 import type { Notices } from '../state/notices.ts';
+import { saysTheSame } from '../state/says-the-same.ts';
 import { Store } from '../state/store.ts';
 import type { UnseenRun } from '../feature.ts';
 
@@ -42,13 +43,18 @@ export class Harnesses {
   readonly #api: PageApi;
   readonly #notices: Notices;
   #loading: Promise<void> | undefined;
+  /** Nobody has asked for the look that is under way. */
+  #isQuiet = false;
 
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
     this.#notices = notices;
     this.accounts = new HarnessAccounts(api, notices);
     this.added = new AddedAgents(api, notices);
-    api.on('providers:status', (rows) => this.rows.set(rows));
+    api.on('providers:status', (rows) => {
+      const known = this.#isQuiet ? this.rows.get() : null;
+      this.rows.set(rows.map((row) => (row.status === 'checking' && known?.find(({ id }) => id === row.id)) || row));
+    });
   }
 
   /** Done once every agent has been looked for. */
@@ -67,6 +73,26 @@ export class Harnesses {
     if (!rows) return;
     this.rows.set(rows);
     this.lookedAt.set(Date.now());
+  }
+
+  /** For whoever may come from a terminal, where agents are installed and signed in to as well. What is known stands meanwhile. */
+  readonly lookQuietly = async (): Promise<void> => {
+    const before = this.rows.get();
+    this.#isQuiet = true;
+    await this.lookAgain();
+    this.#isQuiet = false;
+    for (const row of this.rows.get() ?? [])
+      if (
+        !saysTheSame(
+          row,
+          before?.find(({ id }) => id === row.id),
+        )
+      )
+        this.#refreshAccounts(row);
+  };
+
+  #refreshAccounts({ id, status, transport }: HarnessDetectionRow): void {
+    if (status === 'available' && transport === 'native') void this.accounts.refresh(id);
   }
 
   async check(id: string): Promise<void> {
@@ -93,8 +119,8 @@ export class Harnesses {
       () => undefined,
     );
     await Promise.all([this.load(), this.accounts.load()]);
-    for (const { id, status, transport } of this.rows.get() ?? [])
-      if (status === 'available' && transport === 'native') void this.accounts.refresh(id);
+    for (const row of this.rows.get() ?? []) this.#refreshAccounts(row);
+    await this.lookQuietly();
   }
 
   async lookForUpdates(force: boolean): Promise<void> {
