@@ -187,5 +187,11 @@ test(
     ]);
     expect(repository.git('show', `${branch}:c.txt`)).toBe('a\nb\nboth');
     expect([repository.subjects('main'), repository.status()]).toEqual([['Begin'], []]);
+    // What the app has merged for the lead is its workers' work, and nobody else's.
+    const turns = await waitFor(async () => {
+      const known = await app.page.evaluate((of) => api.invoke('checkpoint:list', ...of), led.ids);
+      return known.some(({ changes }) => changes.some(({ path }) => path === 'c.txt')) ? known : undefined;
+    });
+    expect(turns.flatMap(({ unnamedPaths = [] }) => unnamedPaths)).toEqual([]);
   },
 );

@@ -94,6 +94,8 @@ export interface TurnWatch {
   saved: Map<string, SavedFile>;
   /** Where that is not kept, and whether the tool did write. */
   unsaved: Map<string, boolean>;
+  /** Written elsewhere by threads that work for this one; the app brings it here. */
+  brought: Set<string>;
   /** Something may write for the turn of which the app hears nothing, so nothing is known to be somebody else's. */
   isBlind: boolean;
   /** The last look at the files. */

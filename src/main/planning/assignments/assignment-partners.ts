@@ -43,6 +43,8 @@ export interface AssignmentPartners {
     retireReplacedAssignmentWorker(projectId: string, threadId: string): Promise<void>;
     /** All that its turns have changed so far, relative to where it works. */
     changedFiles(worker: Thread): Promise<string[]>;
+    /** The same as it is about to come to the coordinator, whose turn has it from there. */
+    handOver(worker: Thread, coordinatorThreadId: string): Promise<string[]>;
     /** Commands that ended with an error after its last change of a file. */
     failedCommands(worker: Thread): Promise<string[]>;
     /** Its access key is out of date. */

@@ -396,7 +396,7 @@ export class AssignmentTasks {
       (each) => each.coordinatorThreadId === coordinatorThreadId && each.assignmentTaskId === task.id,
     );
     const changed = await Promise.all(
-      [...(thread ? [thread] : []), ...workers].map((each) => partners.workers.changedFiles(each)),
+      [...(thread ? [thread] : []), ...workers].map((each) => partners.workers.handOver(each, coordinatorThreadId)),
     );
     // The user may have made them, or a worker that was deleted since.
     const paths = [...changed.flat(), ...task.expectedFiles];

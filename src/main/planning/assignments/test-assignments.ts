@@ -100,6 +100,7 @@ export function silentPartners(): AssignmentPartners {
       dispatchAssignmentWorker: async () => {},
       steerAssignmentWorker: unexpected,
       changedFiles: async () => [],
+      handOver: async () => [],
       failedCommands: async () => [],
       retireReplacedAssignmentWorker: vi.fn(async () => {}),
       retireOrphanedAssignmentWorker: vi.fn(async () => {}),

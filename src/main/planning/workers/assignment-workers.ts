@@ -19,6 +19,7 @@ import { isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../../lib/worksp
 import { maskText } from '../../base/secret-masks.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { activeTurnChangeSummary } from '../../chat/chat-engine/changes/live-changes.ts';
+import { followBrought } from '../../chat/chat-engine/changes/turn-watch.ts';
 import { issueMatchesAssignmentFailure } from '../../chat/chat-engine/pure/assignment-api-bodies.ts';
 import { forgetRetry } from '../../chat/chat-engine/sessions/session-end.ts';
 import { dismissSessionError } from '../../chat/chat-engine/sessions/session-status.ts';
@@ -196,8 +197,18 @@ export class AssignmentWorkers {
     }
   }
 
-  /** As its checkpoints know them, without what was undone. */
-  async changedFiles({ projectId, id }: Thread): Promise<string[]> {
+  async changedFiles(worker: Thread): Promise<string[]> {
+    return (await this.#changesOf(worker)).changed;
+  }
+
+  async handOver(worker: Thread, coordinatorThreadId: string): Promise<string[]> {
+    const { changed, unnamed } = await this.#changesOf(worker);
+    followBrought(this.#host, coordinatorThreadId, new Set(changed).difference(unnamed));
+    return changed;
+  }
+
+  /** As its checkpoints know them, without what was undone; and those that somebody else may have written. */
+  async #changesOf({ projectId, id }: Thread): Promise<{ changed: string[]; unnamed: ReadonlySet<string> }> {
     const { checkpointManager, log } = this.#host;
     try {
       // In this order: a turn that ends meanwhile is among the others then.
@@ -206,7 +217,8 @@ export class AssignmentWorkers {
       const changed = [...ended, ...(running ? [running] : [])].flatMap(({ changes, rolledBackPaths = [] }) =>
         changes.flatMap(({ path }) => (rolledBackPaths.includes(path) ? [] : [path])),
       );
-      return [...new Set(changed)].sort();
+      const unnamed = new Set(ended.flatMap(({ unnamedPaths = [] }) => unnamedPaths));
+      return { changed: [...new Set(changed)].sort(), unnamed };
     } catch (error) {
       log.error('The files that an Assignment worker changed could not be read', { threadId: id }, error);
       throw error;

@@ -47,6 +47,7 @@ export class ChatEngineAssignmentWorkers
   readonly retireReplacedAssignmentWorker: Partner['retireReplacedAssignmentWorker'] = (...ids) =>
     this.workers.retireReplaced(...ids);
   readonly changedFiles: Partner['changedFiles'] = (worker) => this.workers.changedFiles(worker);
+  readonly handOver: Partner['handOver'] = (...worker) => this.workers.handOver(...worker);
   readonly failedCommands: Partner['failedCommands'] = (worker) => this.workers.failedCommands(worker);
   readonly retireOrphanedAssignmentWorker: Partner['retireOrphanedAssignmentWorker'] = (capability) =>
     this.workers.retireOrphaned(capability);

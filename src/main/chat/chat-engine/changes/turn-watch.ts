@@ -43,6 +43,7 @@ export function watchTurn(host: ChatEngine, record: SessionRecord): void {
     written: new Set(),
     saved: new Map(),
     unsaved: new Map(),
+    brought: new Set(),
     isBlind: !ownToolsOf(host, record),
     // The turn has just found them so.
     look: look(host, record, true),
@@ -341,9 +342,17 @@ const namedBy = (help: ReturnType<typeof helpOf>, projectPath: string): Set<stri
     ),
   );
 
-/** The files that threads which work for this one have written during its turn. */
+/** The files that threads which work for this one have written during its turn, or whose work came here meanwhile. */
 export const helpersPaths = (host: ChatEngine, record: SessionRecord, family: ReadonlySet<string>): Set<string> =>
-  namedBy(record.watch ? helpOf(host, record, record.watch.since, family) : [], record.projectPath);
+  record.watch
+    ? namedBy(helpOf(host, record, record.watch.since, family), record.projectPath).union(record.watch.brought)
+    : new Set();
+
+/** The app is about to bring these files into the folder of a thread for which others have written them elsewhere. */
+export function followBrought({ sessionRegistry }: ChatEngine, threadId: string, paths: Iterable<string>): void {
+  const watch = sessionRegistry.values().find((record) => record.threadId === threadId && record.watch)?.watch;
+  if (watch) watch.brought = watch.brought.union(new Set(paths));
+}
 
 /**
  * What tells the changes of a turn that ends from those of others. No authors where something wrote for it unseen. Where threads
@@ -367,7 +376,7 @@ export async function authorsOf(
   )
     void lookAround(host, record);
   await watch.look;
-  const { since, runs, own, others, saved, unsaved, isBlind } = watch;
+  const { since, runs, own, others, saved, unsaved, brought, isBlind } = watch;
   const running = [...sessionRegistry.values()].filter((each) => each.watch && each.watch !== watch);
   const ended = state.endedWatches.filter((each) => each.watch !== watch);
   const oldest = Math.min(...running.map((each) => each.watch?.since ?? Infinity));
@@ -385,12 +394,13 @@ export async function authorsOf(
       );
     return {
       doubtful: new Set([...others, ...unsaved.keys(), ...saved.keys()].filter((path) => !isTheirs(path))),
-      helpersPaths: namedBy(help, projectPath),
+      helpersPaths: namedBy(help, projectPath).union(brought),
     };
   }
   return {
     ...(!isBlind && { authors: { since, runs, own, others } }),
     saved,
+    helpersPaths: brought,
     unsaved: [...unsaved].flatMap(([path, isGone]) => (isGone ? path : [])),
   };
 }
