@@ -688,8 +688,10 @@ describe('scopes', () => {
     });
     await page.getByRole('button', { name: 'More for Webhook' }).click();
     await page.getByRole('menuitem', { name: 'Merge' }).click();
+    await page.getByRole('radio', { name: 'Remove the scope, keep its threads' }).click();
+    await page.getByRole('checkbox', { name: 'Remove the scope all the same' }).click();
     await page.getByRole('dialog').getByRole('button', { name: 'Merge', exact: true }).click();
-    const notice = page.getByText('The merge waits in main');
+    const notice = page.getByText('The merge waits in main').filter({ hasText: /“Webhook retries” was not removed/ });
     await notice.waitFor();
     await page.getByRole('tab', { name: 'Git' }).click();
     await page.getByText('1 file has conflicts').first().waitFor();

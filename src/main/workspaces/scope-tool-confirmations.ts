@@ -249,7 +249,13 @@ async function inspectMerge(
           next: `What is not committed in “${bucket.name}” was not merged. If it is to come along, commit it there and merge again.`,
         }),
         ...(conflicted.length > 0 && {
-          next: `The merge waits in the checkout of “${mergeTarget.name}”. ${conflictNextStep('merge')}`,
+          next: [
+            `The merge waits in the checkout of “${mergeTarget.name}”.`,
+            conflictNextStep('merge'),
+            ...(mode === 'merge-keep'
+              ? []
+              : [`“${bucket.name}” was not deleted. Delete it once the merge is committed.`]),
+          ].join(' '),
         }),
       };
     },

@@ -56,11 +56,11 @@ export function MergeScope({
       api.invoke('scope:worktree:confirmMerge', target, { projectId, scopeBucketId: into }, mode, found.confirmationId),
     ).finally(() => void scopes.load(projectId));
     const goal = into === DEFAULT_SCOPE_BUCKET_ID ? { projectId } : { projectId, scopeBucketId: into };
-    if (outcome.conflicted.length)
-      checkoutOf(workspace, goal).tellOfConflicts(
-        `The merge waits in ${found.targetBranch} until its conflicts are resolved: ${outcome.conflicted.join(', ')}`,
-      );
-    else notices.add({ kind: 'info', message: resultOf(found, outcome) });
+    if (outcome.conflicted.length) {
+      const waiting = `The merge waits in ${found.targetBranch} until its conflicts are resolved: ${outcome.conflicted.join(', ')}`;
+      const isKept = `The scope “${bucket.name}” was not removed. Delete it once the merge is committed.`;
+      checkoutOf(workspace, goal).tellOfConflicts(mode === 'merge-keep' ? waiting : `${waiting}. ${isKept}`);
+    } else notices.add({ kind: 'info', message: resultOf(found, outcome) });
     return true;
   };
   const others = board.buckets.filter(
