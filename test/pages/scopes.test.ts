@@ -115,6 +115,22 @@ test('the keyboard goes along with a thread to another scope, and on to another 
   await scopes.locator('button.item:focus').waitFor();
 });
 
+test('a terminal says where it is once its thread works elsewhere', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Round invoice');
+  await page.getByRole('tab', { name: 'Terminal' }).click();
+  const shell = page.getByRole('tabpanel', { name: 'Terminal' }).getByRole('button', { name: 'Shell 1' });
+  const moveTo = async (from: string, scope: string) => {
+    await page.getByRole('banner').getByRole('button', { name: from }).click();
+    await page.getByRole('menuitem', { name: scope }).click();
+  };
+  await soon(() => shell.innerText()).toBe('Shell 1');
+  await moveTo('main', 'Webhook retries');
+  await soon(() => shell.innerText()).toMatch(/^Shell 1\s*in the project’s folder$/);
+  await moveTo('fix/webhook-retries', 'Default');
+  await soon(() => shell.innerText()).toBe('Shell 1');
+});
+
 test('a new scope says what it needs for a branch of its own', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Round invoice');

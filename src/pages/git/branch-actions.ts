@@ -1,8 +1,7 @@
-import { isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { GitBranch, GitCommit } from '../../lib/types/source-control/git.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { someOf } from '../scopes/scope-facts.ts';
-import { type FilePlace, keyOfPlace, placeOfThread } from '../state/file-place.ts';
+import { isSameFolder, someOf } from '../scopes/scope-facts.ts';
+import { placeOfThread } from '../state/file-place.ts';
 import { isAtWork } from '../state/threads.ts';
 import { count } from '../ui/count.ts';
 import type { Checkout, Snapshot } from './checkout.ts';
@@ -100,15 +99,8 @@ export function atWorkIn(checkout: Pick<Checkout, 'workspace' | 'place'>): strin
 
 function threadsAtWorkIn({ workspace, place }: Pick<Checkout, 'workspace' | 'place'>): Thread[] {
   const boards = workspace.scopes.boards.get();
-  /** Scopes without a work tree share the project's folder. */
-  const folderOf = (each: FilePlace): string => {
-    const { projectId, scopeBucketId } = each;
-    const bucket = boards.get(projectId)?.buckets.find(({ id }) => id === scopeBucketId);
-    return keyOfPlace(bucket && !isManagedScopeRoot(bucket.root) ? { projectId } : each);
-  };
-  const folder = folderOf(place);
   return [...workspace.threads.known.get().values()].filter(
-    (thread) => isAtWork(thread) && folderOf(placeOfThread(thread)) === folder,
+    (thread) => isAtWork(thread) && isSameFolder(boards, placeOfThread(thread), place),
   );
 }
 

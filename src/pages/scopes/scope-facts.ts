@@ -2,12 +2,14 @@ import { failureInWords } from '../../lib/failure-words.ts';
 import { scopeWorktreeHealthGuidance } from '../../lib/workspace/scope-worktree-health.ts';
 import {
   isManagedScopeRoot,
+  type ScopeBoard,
   type ScopeBucket,
   type ScopeSetupStatus,
   type ScopeWorktreeHealth,
   type SetupCommandSpec,
 } from '../../lib/types/scope.ts';
 import type { ScopeLifecycleSnapshot, WorktreeProgressEvent } from '../../lib/types/scope-worktree.ts';
+import { type FilePlace, keyOfPlace } from '../state/file-place.ts';
 import { count } from '../ui/count.ts';
 import type { MarkName } from '../ui/mark.tsx';
 import type { OperationStep } from '../ui/patterns/operation.tsx';
@@ -117,6 +119,16 @@ const MOST_FILES = 5;
 export function someOf(files: readonly string[]): string {
   const more = files.length - MOST_FILES;
   return `${files.slice(0, MOST_FILES).join(', ')}${more > 0 ? ` and ${more} more` : ''}`;
+}
+
+/** Scopes without a work tree share the project's folder. */
+export function isSameFolder(boards: ReadonlyMap<string, ScopeBoard>, one: FilePlace, other: FilePlace): boolean {
+  const [first, second] = [one, other].map((place) => {
+    const { projectId, scopeBucketId } = place;
+    const bucket = boards.get(projectId)?.buckets.find(({ id }) => id === scopeBucketId);
+    return keyOfPlace(bucket && !isManagedScopeRoot(bucket.root) ? { projectId } : place);
+  });
+  return first === second;
 }
 
 /** What somebody should know before a checkout goes. */

@@ -1,6 +1,8 @@
 import { Plus, X } from 'lucide-react';
 import { lazy, Suspense, useEffect, useEffectEvent } from 'react';
+import { isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { isSameFolder } from '../scopes/scope-facts.ts';
 import { placeOfThread } from '../state/file-place.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -11,13 +13,13 @@ import { openServed } from '../vantles/open-port.ts';
 import { vantlesOf } from '../vantles/vantles.ts';
 import { RunMenu } from './run-menu.tsx';
 import { endTerminal } from './running-commands.ts';
-import { machineOf, nameOfTerminal, terminalsOf } from './terminals.ts';
+import { machineOf, nameOfTerminal, type TerminalTab, terminalsOf } from './terminals.ts';
 import { WayOut } from './way-out.tsx';
 import './terminal.css';
 
 const TerminalView = lazy(() => import('./terminal-view.tsx'));
 
-/** The terminals beside one thread, each in the folder the thread works in. */
+/** The terminals beside one thread, each in the folder the thread worked in as it began. */
 export function TerminalPanel({ thread }: { thread: Thread }) {
   const workspace = useWorkspace();
   const terminals = terminalsOf(workspace);
@@ -26,7 +28,18 @@ export function TerminalPanel({ thread }: { thread: Thread }) {
   const shown = tabs.find((tab) => tab.id === chosen) ?? tabs[0];
   const machine = machineOf(thread);
   const machines = useStore(vantlesOf(workspace).registry)?.vantles;
-  const missing = useMissingFolder(placeOfThread(thread));
+  const place = placeOfThread(thread);
+  const boards = useStore(workspace.scopes.boards);
+  const missing = useMissingFolder(place);
+  /** Said only where the thread works elsewhere by now. */
+  const placeOf = ({ vantleId, scopeBucketId }: TerminalTab): string | undefined => {
+    if (vantleId !== machine) return `on ${machines?.find(({ id }) => id === vantleId)?.name ?? 'a removed Vantle'}`;
+    const began = { projectId: place.projectId, ...(scopeBucketId && { scopeBucketId }) };
+    if (isSameFolder(boards, began, place)) return undefined;
+    const scope = boards.get(place.projectId)?.buckets.find(({ id }) => id === scopeBucketId);
+    if (scopeBucketId && !scope) return 'in a removed scope';
+    return scope && isManagedScopeRoot(scope.root) ? `in ${scope.name}` : 'in the project’s folder';
+  };
   const showWhereItWorks = useEffectEvent(() => terminals.showWhereItWorks(thread));
   useEffect(() => showWhereItWorks(), [thread.id, machine]);
   if (!shown) {
@@ -57,11 +70,7 @@ export function TerminalPanel({ thread }: { thread: Thread }) {
             onClick={() => terminals.show(thread.id, tab.id)}
           >
             {nameOfTerminal(tab, index)}
-            {tab.vantleId !== machine && (
-              <span className="fact">
-                on {machines?.find(({ id }) => id === tab.vantleId)?.name ?? 'a removed Vantle'}
-              </span>
-            )}
+            {placeOf(tab) !== undefined && <span className="fact">{placeOf(tab)}</span>}
             {tab.exitCode !== undefined && <span className="fact">ended</span>}
           </button>
         ))}

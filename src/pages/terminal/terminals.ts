@@ -23,6 +23,8 @@ export interface TerminalTab {
   threadId: string;
   /** The machine it runs on, wherever the thread has gone since. */
   vantleId: string;
+  /** The scope in whose folder it began, wherever the thread has gone since; absent for the project's own. */
+  scopeBucketId?: string;
   /** Where the shell starts, below the folder the thread works in. */
   directory?: string;
   /** A command of the project in place of a shell. */
@@ -64,6 +66,7 @@ const KEPT: (keyof TerminalTab | keyof TerminalCommand)[] = [
   'id',
   'threadId',
   'vantleId',
+  'scopeBucketId',
   'directory',
   'command',
   'name',
@@ -105,7 +108,9 @@ export class Terminals {
 
   open(thread: Thread, what: Pick<TerminalTab, 'command' | 'directory'> = {}): void {
     const id = `terminal-${crypto.randomUUID()}`;
-    this.tabs.update((tabs) => [...tabs, { id, threadId: thread.id, vantleId: machineOf(thread), ...what }]);
+    const { scopeBucketId } = placeOfThread(thread);
+    const place = { vantleId: machineOf(thread), ...(scopeBucketId && { scopeBucketId }) };
+    this.tabs.update((tabs) => [...tabs, { id, threadId: thread.id, ...place, ...what }]);
     this.show(thread.id, id);
   }
 
