@@ -309,7 +309,16 @@ test('new words stay with their chapter when nothing has its old name', async ()
   disk.clear();
   disk.set('51 School.md', chapter('50').replace('# 50', '# 51'));
   await files.saveAll();
-  expect([disk.size, files.all.get().get('50 School.md')?.theirs?.movedTo]).toEqual([1, '51 School.md']);
+  const movedTo = () => files.all.get().get('50 School.md')?.theirs?.movedTo;
+  expect([disk.size, movedTo()]).toEqual([1, '51 School.md']);
+  const moved = [...disk];
+  disk.clear();
+  disk.set('50 School.md', chapter('50'));
+  await files.follow('50 School.md');
+  expect([movedTo(), files.unsaved()]).toEqual([undefined, ['50 School.md']]);
+  disk.clear();
+  for (const [path, text] of moved) disk.set(path, text);
+  await files.saveAll();
   await files.writeOn('50 School.md');
   await files.saveAll();
   const there = ['51 School.md', chapter('50', 'New.').replace('# 50', '# 51')];

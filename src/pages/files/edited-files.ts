@@ -98,6 +98,8 @@ export class EditedFiles {
       const now = read ?? null;
       const changedAt = now ? undefined : await this.#disk.changedAt(path).catch(() => undefined);
       if (!known?.editor && (await this.#recover(path, now))) return;
+      // It has its name again.
+      if (now && known?.theirs?.isGone) this.#change(path, { ...known, theirs: undefined });
       if (known && (known.theirs ?? known.saved)?.revision === now?.revision && known.changedAt === changedAt) return;
       // Somebody may have begun to write while the disk answered.
       const { saved, editor, dirty = false } = this.all.get().get(path) ?? {};
@@ -172,6 +174,7 @@ export class EditedFiles {
   /** Agents write while somebody reads or writes. What both wrote is asked about when saving. */
   async follow(path: string): Promise<void> {
     const known = this.all.get().get(path);
+    if (known?.theirs?.isGone) return this.refresh(path, false);
     if (!known || known.theirs || !this.#patience.isDue()) return;
     const changedAt = await this.#disk.changedAt(path).catch(() => undefined);
     // It may just be gone.

@@ -6,6 +6,7 @@ import { folderOf, nameOf } from './path-names.ts';
 import { ideOf } from '../ide/ide.ts';
 import { reach } from '../state/file-place.ts';
 import type { WorkFolder } from './work-folder.ts';
+import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FailedAnswer, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
@@ -16,11 +17,15 @@ export function FileSearch({ folder, children }: { folder: WorkFolder; children:
   const ide = ideOf(workspace);
   const { place, files, tree } = folder;
   const { api, projectId, rest } = reach(workspace.api, place);
+  const rows = useStore(tree.rows);
   const [text, setText] = useState('');
   const [at, setAt] = useState(0);
   const query = text.trim();
-  const answer = useAnswer(query, async () =>
-    query ? api.invoke('projectFiles:search', projectId, query, 'all', ...rest) : [],
+  const answer = useAnswer(
+    query,
+    async () => (query ? api.invoke('projectFiles:search', projectId, query, 'all', ...rest) : []),
+    // Others make files and rename them meanwhile. Another machine is read every few seconds, changed or not.
+    rest.length ? rows : undefined,
   );
   const found = answer?.value?.filter((entry) => entry.kind === 'file') ?? [];
   const open = (entry: ProjectFileEntry | undefined) => {
