@@ -128,4 +128,6 @@ test("OpenCode's note of a summary begins no turn, and the summary is told of on
     );
   expect(statesOf(summary)).toEqual([['begun', 'begun']]);
   expect(statesOf({ ...summary, completedAt: 3 })).toEqual([['begun', 'done']]);
+  // Others summarise in the middle of an answer.
+  expect(statesOf({ ...summary, parts: [...summary.parts, ...said(2).parts] })).toEqual([['begun', 'done', 'text']]);
 });

@@ -297,14 +297,15 @@ function itemsOf(message: AgentMessage, itemsOfPart: PartReader): TurnItem[] {
     : items;
 }
 
-/** Some tell of a summary when they begin one, or word for word, so only the end of its message says what came of it. */
+/** Some tell of a summary when they begin one, or word for word, so only what follows it, or the end of its message, says what came of it. */
 function compactionOf(
   part: CompactionPart | CompactionSummaryPart,
-  { createdAt, completedAt, error }: AgentMessage,
+  { createdAt, completedAt, error, parts }: AgentMessage,
 ): TurnItem {
   const { id, type } = part;
   const summary = (type === 'compaction' ? part.summary : part.text) ?? '';
-  const outcome = error ? 'failed' : completedAt === undefined ? 'begun' : 'done';
+  const goesOn = parts.slice(parts.indexOf(part) + 1).some((next) => !next.type.startsWith('compaction'));
+  const outcome = error ? 'failed' : completedAt === undefined && !goesOn ? 'begun' : 'done';
   const isWhole = type === 'compaction' && summary !== '';
   return { id, time: createdAt, kind: 'compacted', summary, state: isWhole ? 'done' : outcome };
 }
