@@ -61,5 +61,6 @@ test('what is a sentence already stays as it is', () => {
 test('what a program said is the reason if it is a sentence, and no whole log', () => {
   const text = 'The agent on Attic stopped: the disk there is full.';
   expect(reasonInWords(text, 'Reading from stdin...\nERROR database or disk is full\nERROR again')).toBe(text);
+  expect(reasonInWords("ENOENT: no such file or directory, lstat '/media/shop'")).toBe('/media/shop was not there.');
   expect(reasonInWords('The turn failed.', 'exceeded retry limit, last status: 429')).toMatch(/takes no more requests/);
 });

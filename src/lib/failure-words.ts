@@ -35,12 +35,14 @@ export function failureInWords(raw: string): string | undefined {
   return adviceIn(rest) ?? exitInWords(code ?? signal ?? either ?? '', rest);
 }
 
-/** Why something failed, for which there is a sentence and perhaps what the program said. */
+/** Why something failed a while ago, for which there is a sentence and perhaps what the program said. */
 export function reasonInWords(text: string, raw = text): string {
   const words = failureInWords(raw);
   // A whole log is no reason, though one of its lines could be put into words.
   const isLog = raw !== text && words?.includes('\n');
-  return (isLog ? undefined : words) ?? failureInWords(text) ?? text;
+  const reason = (isLog ? undefined : words) ?? failureInWords(text) ?? text;
+  // It may be back by now, as with its disk.
+  return reason.replace(/ is not there\.$/, ' was not there.');
 }
 
 /** The driver knows the likely cause, and what helps. */
