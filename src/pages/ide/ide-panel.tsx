@@ -83,9 +83,11 @@ function ServerFailure({ ide, status: { servers, failure }, folder }: ServerFact
   const failed =
     servers.find(({ state }) => state === 'stopped') ??
     (isHelped ? undefined : servers.find(({ state }) => state === 'missing' || state === 'unallowed'));
-  const message = failure ?? failed?.message;
   const { serverId = '', name } = failed ?? {};
   const installing = useSelected(ide.installing, (all) => all.get(serverId));
+  // Why it could not be installed is of no matter once it is.
+  const refusal = failed?.state === 'missing' ? installing?.failure : undefined;
+  const message = failure ?? refusal ?? failed?.message;
   if (!message) return null;
   const settings = (
     <button type="button" className="quiet small" onClick={() => navigation.openSettings('ide', failed?.serverId)}>
@@ -133,7 +135,7 @@ function ServerFailure({ ide, status: { servers, failure }, folder }: ServerFact
       }
     >
       <span className="ide-failure" title={message}>
-        {installing?.failure ?? message}
+        {message}
       </span>
     </StateLine>
   );
