@@ -80,19 +80,21 @@ export class SideChat {
     this.#show();
     this.#asked = id;
     void this.#findSession(id);
-    const answer = await this.#notices.attempt(() =>
-      this.#api.invoke(
-        'agent:sendTemporaryPrompt',
-        thread.projectId,
-        thread.id,
-        this.id,
-        this.#settingsOf(thread),
-        text,
-        [],
-        [],
-        undefined,
-        id,
-      ),
+    const answer = await this.#notices.attempt(
+      () =>
+        this.#api.invoke(
+          'agent:sendTemporaryPrompt',
+          thread.projectId,
+          thread.id,
+          this.id,
+          this.#settingsOf(thread),
+          text,
+          [],
+          [],
+          undefined,
+          id,
+        ),
+      `side question ${thread.id}`,
     );
     this.busy.set(false);
     this.cards.set([]);

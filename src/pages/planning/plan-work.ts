@@ -89,7 +89,7 @@ export class PlanWork {
         userMessageId: messageId(),
       });
       return true;
-    });
+    }, 'say');
   }
 
   #now(): Thread {
