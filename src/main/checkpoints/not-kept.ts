@@ -98,7 +98,7 @@ export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => s
     const { mtimeMs = Infinity, ctimeMs = Infinity } =
       lstatSync(join(projectRoot, path), { throwIfNoEntry: false }) ?? {};
     const isOlder = (at: number) => at <= createdAt - CLOCK_STEP_MS;
-    if (kind !== 'created' || !isOlder(mtimeMs) || (after && comesBack.has(after.hash))) return undefined;
+    if (kind === 'deleted' || !isOlder(mtimeMs) || (after && comesBack.has(after.hash))) return undefined;
     // Its own move would have changed that time.
     if (isOlder(ctimeMs)) return 'a folder that was moved there';
     const name = basename(path);

@@ -450,14 +450,22 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
   vi.stubEnv('HOME', root);
   const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
   for (const folder of ['Pictures', 'Pictures/album', 'tmp']) mkdirSync(join(root, folder));
-  for (const path of ['Pictures/ada.jpg', 'Pictures/bob.jpg', 'Pictures/album/eve.jpg', 'tmp/old.jpg'])
+  for (const path of [
+    'Pictures/ada.jpg',
+    'Pictures/bob.jpg',
+    'Pictures/new.jpg',
+    'Pictures/album/eve.jpg',
+    'tmp/old.jpg',
+  ])
     writeFileSync(join(root, path), path);
+  write({ 'boat.jpg': 'last year' });
   await new Promise((resolve) => setTimeout(resolve, 50));
   const { id } = await manager.beginTurn({ ...place, label: 'Do it', includeGitMetadata: false });
   writeFileSync(join(root, 'Pictures/made.jpg'), 'made');
   const moves = {
     'team.jpg': 'Pictures/ada.jpg',
     'bob.jpg': 'Pictures/bob.jpg',
+    'boat.jpg': 'Pictures/new.jpg',
     album: 'Pictures/album',
     'old.jpg': 'tmp/old.jpg',
     'made.jpg': 'Pictures/made.jpg',
@@ -477,11 +485,15 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
     ['made.jpg', 'old.jpg'],
     [
       { path: 'album/eve.jpg', reason: leftOf('a folder that was moved there') },
+      { path: 'boat.jpg', reason: leftOf(join(root, 'Pictures/new.jpg')) },
       { path: 'bob.jpg', reason: leftOf(join(root, 'Pictures/bob.jpg')) },
       { path: 'team.jpg', reason: leftOf(join(root, 'Pictures/ada.jpg')) },
     ],
   ]);
-  expect((await manager.undoTurn('p', 't', id, 'before', { paths: ['team.jpg'] })).paths).toEqual([]);
+  expect((await manager.undoTurn('p', 't', id, 'before', { paths: ['team.jpg', 'boat.jpg'] })).paths).toEqual([
+    'boat.jpg',
+  ]);
+  expect(read('boat.jpg')).toBe('last year');
 });
 
 test('an undo of a whole turn deletes no new file that held a lost text of somebody else', async () => {

@@ -159,7 +159,9 @@ async function lookAt(
       const refusal = refusalOf(change, now, ways);
       const last =
         side === 'before' && typeof now === 'object'
-          ? ((wanted ? undefined : lost.find((each) => mayHoldLost(change, each))?.path) ?? movedFrom(change))
+          ? ((wanted ? undefined : lost.find((each) => mayHoldLost(change, each))?.path) ??
+            // Who names a file wants back what it took the place of.
+            (wanted && change.before ? undefined : movedFrom(change)))
           : undefined;
       const isBackAlready = side === 'before' && !earlier && !refusal && !isAt(now, ways[0]);
       if (isBackAlready && !ways[1]) missing.push(path);
