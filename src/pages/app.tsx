@@ -44,6 +44,8 @@ export function App() {
       <Slot name="Overlay" props={{}} />
       {asked && (
         <Confirm
+          // The next one has its own safe answer.
+          key={asked.title}
           title={asked.title}
           confirm={asked.confirm}
           onAnswer={(yes) => {

@@ -70,3 +70,36 @@ test('what is chosen in a thread that was opened while a new one is made is for 
     ['ledger-api', 'cents', { permissionLevel: 'full_access' }],
   ]);
 });
+
+test('a file that is slow to come leaves the keyboard to a message that was begun meanwhile', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  await page.getByRole('tab', { name: 'Files' }).click();
+  await page.evaluate(() => standIn.held.set('projectFiles:read', Promise.withResolvers()));
+  await page.getByRole('treeitem', { name: 'package.json' }).click();
+  await message(page).click();
+  await page.keyboard.type('Half');
+  await page.evaluate(() => standIn.held.get('projectFiles:read')?.resolve());
+  await page.getByRole('textbox', { name: 'Text of package.json' }).waitFor();
+  await page.keyboard.type(' up');
+  await soon(() => message(page).inputValue()).toBe('Half up');
+});
+
+test('an agent whose last model is still looked up takes back no permission that was given meanwhile', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.evaluate(() => {
+    standIn.held.set('thread:harnessUsage', Promise.withResolvers());
+    standIn.held.set('thread:loadMessages', Promise.withResolvers());
+  });
+  await open(page, 'Upgrade Fastify');
+  await page.getByRole('combobox', { name: 'Agent' }).click();
+  await page.getByRole('option', { name: 'Codex' }).click();
+  await page.getByRole('combobox', { name: 'Permissions' }).click();
+  await page.getByRole('option', { name: 'Full Access' }).click();
+  await page.evaluate(() => standIn.held.get('thread:harnessUsage')?.resolve());
+  await soon(async () => (await callsOf(page, 'thread:updateSettings')).at(-1)).toMatchObject([
+    'ledger-api',
+    'fastify',
+    { harnessId: 'codex', permissionLevel: 'full_access' },
+  ]);
+});

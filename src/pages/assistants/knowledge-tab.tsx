@@ -32,7 +32,7 @@ export function KnowledgeTab({ assistant }: { assistant: Assistant }) {
 
   const restore = async ({ id: revisionId }: AssistantKnowledgeRevision) => {
     const restored = await notices.attempt(() => api.invoke('assistant:restoreKnowledgeRevision', id, revisionId));
-    if (restored) choose(null);
+    if (restored) choose((now) => (now === revisionId ? null : now));
   };
   const bar = old ? (
     <Decide question="This is an earlier version." note="Restoring it keeps the newer ones in the history.">

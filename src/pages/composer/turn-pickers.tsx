@@ -1,4 +1,4 @@
-import { memo } from 'react';
+import { memo, useRef } from 'react';
 import { findAgent } from '../../lib/agents.ts';
 import type { PermissionLevel } from '../../lib/permission-level.ts';
 import {
@@ -90,7 +90,9 @@ export function SettingsPickers({
   /** Whoever may only touch what they are given always asks first. */
   isConfined?: boolean;
 }) {
-  const { api, catalogs, harnesses, notices, open, settings: preferences } = useWorkspace();
+  const { api, catalogs, harnesses, notices, open, settings: preferences, threads } = useWorkspace();
+  /** Goes up with each choice of an agent or a model, of which the last one holds. */
+  const choices = useRef(0);
   const profiles = useSelected(preferences.config, (config) => config?.modelProfiles) ?? [];
   const list = useStore(catalogs.list);
   const reading = useStore(catalogs.reading);
@@ -115,6 +117,7 @@ export function SettingsPickers({
   const level = levels.find((preset) => preset.id === settings.thinkingLevel);
 
   const choose = (next: ThreadSettings) => {
+    choices.current += 1;
     change(next);
     onModel?.(next);
   };
@@ -132,18 +135,21 @@ export function SettingsPickers({
     return used.find(isMeant) ?? last;
   };
   const chooseHarness = async (harnessId: string) => {
+    const choice = (choices.current += 1);
     const before = await lastModelOf(harnessId);
+    if (choice !== choices.current) return;
+    const now = (thread && threads.get(thread.id)?.settings) ?? settings;
     const its = list.filter((each) => each.harnessId === harnessId);
     const catalog = before ? its.find((each) => each.id === before.providerId) : firstReady(its, rows ?? []);
     const chosen = before ? findModel(list, before) : catalog?.models[0];
-    if (!catalog && remote.includes(harnessId)) return choose(withItsOwnModel(harnessId, settings));
+    if (!catalog && remote.includes(harnessId)) return choose(withItsOwnModel(harnessId, now));
     if (!catalog || !chosen) {
       const problem = problemOf(harnessId);
       return reading && !problem
         ? notices.add({ kind: 'info', message: `${nameOf(harnessId)} is still being asked for its models.` })
         : notices.add({ kind: 'error', message: problem ?? `${nameOf(harnessId)} offers no model.` });
     }
-    if (harnessId !== settings.harnessId) choose(selectModel(catalog, chosen, settings));
+    if (harnessId !== now.harnessId) choose(selectModel(catalog, chosen, now));
   };
   const lookForModels = () =>
     void notices.attempt(async () => {

@@ -257,7 +257,9 @@ function Standstill({
   /** It lies with the provider's address, or with the agent. */
   const changeKey = () =>
     void notices.attempt(async () => {
+      const hasGoneOn = navigation.watch();
       const added = await api.invoke('baseUrlProviders:list');
+      if (hasGoneOn()) return;
       if (added.some((each) => each.id === providerId && each.harnessId === harnessId))
         navigation.openSettings('providers');
       else if (harnessId && signsInHere(harnessId)) await signIn(harnessId);

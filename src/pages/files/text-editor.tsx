@@ -49,7 +49,7 @@ export default function TextEditor({ files, path, file, folder }: Props) {
     const at = document.activeElement;
     // Nor does a file that could not be saved take the keyboard from the question in front of it.
     if (at?.closest('[role=tree], [role=alertdialog]')) return false;
-    return workspace.navigation.place.get().dockCalled || !at?.closest('.composer, .palette');
+    return workspace.navigation.dockFocus.get() || !at?.closest('.composer, .palette');
   });
   const save = (view: EditorView, over?: typeof theirs) =>
     void files
@@ -123,7 +123,7 @@ export default function TextEditor({ files, path, file, folder }: Props) {
     const { line, character } = target;
     const anchor = new TextSince(view.state.doc).offsetThen({ line: line - 1, character });
     // An editor that gets the focus afterwards may take the place where the browser has put it.
-    view.focus();
+    if (takesFocus()) view.focus();
     view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) });
   });
   useEffect(() => {

@@ -163,11 +163,13 @@ export function useEntryActions(
     },
     name: async (naming: Naming, name: string): Promise<ProjectFileEntry | undefined> => {
       if (naming.kind === 'rename') return name === lastOf(naming.path) ? undefined : tree.rename(naming.path, name);
+      const { navigation } = workspace;
+      const [shown, hasGoneOn] = [files.shown.get(), navigation.watch()];
       const entry = await tree.create(naming.kind, naming.path, name);
       if (entry) await tree.reveal(entry.path);
-      if (entry?.kind === 'file') {
+      if (entry?.kind === 'file' && files.shown.get() === shown && !hasGoneOn()) {
         await files.show(entry.path);
-        enterText();
+        if (!hasGoneOn()) enterText();
       }
       return entry;
     },

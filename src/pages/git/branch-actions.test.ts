@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import type { GitBranch } from '../../lib/types/source-control/git.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import type { Asked, Workspace } from '../state/workspace.ts';
+import type { Asked } from '../state/questions.ts';
+import type { Workspace } from '../state/workspace.ts';
 import { leavingBranch, offeredBranches, reachableBranches, standingOf, switchTo } from './branch-actions.ts';
 import { discard } from './change-actions.ts';
 import { Checkout, type Snapshot } from './checkout.ts';

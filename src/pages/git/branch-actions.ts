@@ -105,8 +105,9 @@ function threadsAtWorkIn({ workspace, place }: Pick<Checkout, 'workspace' | 'pla
 }
 
 export function integrate(checkout: Checkout, how: 'merge' | 'rebase', branch: GitBranch, rewrites = false): void {
-  const { api, projectId, scope } = checkout;
+  const { api, projectId, scope, workspace } = checkout;
   const { ref } = branch;
+  const hasGoneOn = workspace.navigation.watch();
   void checkout.act(how === 'merge' ? 'Merging' : 'Rebasing', async () => {
     const again = (): void => integrate(checkout, how, branch, true);
     if (how === 'rebase' && !rewrites && (await checkout.remote.asksToRewrite(ref, again))) return;
@@ -116,8 +117,9 @@ export function integrate(checkout: Checkout, how: 'merge' | 'rebase', branch: G
       ref,
       scope,
     );
-    if (conflicted.length > 0) openGit(checkout.workspace, checkout.place);
-    else checkout.tell(result);
+    if (conflicted.length === 0) checkout.tell(result);
+    else if (!hasGoneOn()) openGit(workspace, checkout.place);
+    else checkout.tellOfConflicts(`“${branch.name}” comes in once its conflicts are resolved.`);
   });
 }
 

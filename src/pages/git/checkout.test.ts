@@ -4,7 +4,8 @@ import { LOGIN_REFUSED } from '../../lib/vantles/connection-refusals.ts';
 import { CONNECTION_LOST, CONNECTION_TIMED_OUT } from '../../lib/vantles/lost-answer.ts';
 import { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
-import type { Asked, Workspace } from '../state/workspace.ts';
+import type { Asked } from '../state/questions.ts';
+import type { Workspace } from '../state/workspace.ts';
 import { commitStaged, hasMessage, isLastPushed, stage, stageFiles, stageForCommit } from './change-actions.ts';
 import { Checkout, type Snapshot } from './checkout.ts';
 

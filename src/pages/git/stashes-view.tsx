@@ -53,18 +53,20 @@ export function StashesView({ checkout, snapshot: { status }, chosen, onChoose, 
 function StashSheet({ checkout, stash }: { checkout: Checkout; stash: GitStash }) {
   const { api, projectId, scope } = checkout;
   const { id, branch } = stash;
-  const use = (what: string, channel: 'git:popStash' | 'git:dropStash') =>
-    checkout.act(what, async () => {
+  const use = (what: string, channel: 'git:popStash' | 'git:dropStash') => {
+    const hasGoneOn = checkout.workspace.navigation.watch();
+    return checkout.act(what, async () => {
       // Stashes are counted from the newest, and every checkout of the repository adds to them.
       const stashes = await api.invoke('git:listStashes', projectId, scope);
       if (!stashes.some((other) => saysTheSame(other, stash)))
         throw new Error('The stashes have changed meanwhile. Choose it again.');
       await api.invoke(channel, projectId, id, scope).catch((error: unknown) => {
         if (!/^CONFLICT /m.test(sentenceOf(error))) throw error;
-        openGit(checkout.workspace, checkout.place);
+        if (!hasGoneOn()) openGit(checkout.workspace, checkout.place);
         checkout.tell('The stash came back with conflicts. It is kept until you drop it.');
       });
     });
+  };
   const drop = () =>
     checkout.askThen(`Drop “${titleOf(stash)}”?`, 'The changes that it holds are lost.', 'Drop', () =>
       use('Dropping the stash', 'git:dropStash'),

@@ -115,9 +115,10 @@ export class EditorConnection implements ConnectedEditor {
   }
 
   goToDefinition(): void {
+    const hasGoneOn = this.#watch();
     void this.#find('Definition', 'definition').then(({ locations = [] }) => {
       const [only] = locations;
-      if (only && locations.length === 1) void this.#ide.goTo(this.#folder, only);
+      if (only && locations.length === 1 && !hasGoneOn()) void this.#ide.goTo(this.#folder, only);
       else this.#ide.part.set('found');
     });
   }
@@ -127,19 +128,27 @@ export class EditorConnection implements ConnectedEditor {
     void this.#find('References', 'references');
   }
 
+  /** A server may take seconds to answer: whoever has moved on in the text or to another file stays there. */
+  #watch(): () => boolean {
+    const { doc, selection } = this.#view.state;
+    return () => this.#isClosed || this.#view.state.doc !== doc || !this.#view.state.selection.eq(selection);
+  }
+
   explain(): void {
     const { head } = this.#view.state.selection.main;
+    const hasGoneOn = this.#watch();
     void this.#workspace.notices.attempt(async () => {
       const text = await this.#explanationAt(head);
-      this.#explain(this.#tooltip(head, text || 'Nothing is known about this word.'));
+      if (!hasGoneOn()) this.#explain(this.#tooltip(head, text || 'Nothing is known about this word.'));
     });
   }
 
   showFixes(): void {
+    const hasGoneOn = this.#watch();
     void this.#workspace.notices.attempt(async () => {
       const fixes = await this.#fixesAt(this.#view.state.selection.main.head);
       const at = this.#view.coordsAtPos(this.#view.state.selection.main.head);
-      if (!at || this.#isClosed) return;
+      if (!at || hasGoneOn()) return;
       this.#explain(null);
       this.#ide.menu.set({
         at: { x: at.left, y: at.top, height: at.bottom - at.top },

@@ -6,7 +6,7 @@ import type { IdeInstallation } from '../../lib/types/ide.ts';
 import type { SubjectProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { FormDialog } from '../ui/form-dialog.tsx';
+import { FormDialog, type Shown } from '../ui/form-dialog.tsx';
 import { List, type ListItem } from '../ui/patterns/list.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { TextBlock, TextLine } from '../ui/text-line.tsx';
@@ -109,7 +109,7 @@ function AddServerDialog({
   onAdded: (id: string) => void;
   onClose: () => void;
 }) {
-  const { form, change, drop } = useUnsavedForm('new language server', {
+  const { form, change, drop, settle } = useUnsavedForm('new language server', {
     name: '',
     command: '',
     args: '--stdio',
@@ -119,7 +119,7 @@ function AddServerDialog({
     value: form[key],
     onChange: (value: string) => change({ [key]: value }),
   });
-  const add = async (): Promise<void> => {
+  const add = async (isShown: Shown): Promise<void> => {
     const base = slugOf(form.name).slice(0, 70) || 'server';
     let id = base;
     for (let number = 2; taken.some((each) => each.id === id); number += 1) id = `${base}-${number}`;
@@ -135,14 +135,14 @@ function AddServerDialog({
       initializationOptions: {},
       settings: {},
     });
-    onAdded(id);
+    if (isShown.current) onAdded(id);
   };
   return (
     <FormDialog
       title="Add a language server"
       confirm="Add it"
       ready={Boolean(form.name.trim() && form.command.trim() && form.languages.trim())}
-      onSubmit={() => add().then(drop)}
+      onSubmit={(isShown) => add(isShown).then(settle)}
       onCancel={drop}
       onClose={onClose}
     >

@@ -4,7 +4,7 @@ import { localAiModelCopy } from '../../lib/local-ai/server-entry.ts';
 import type { LocalAiEngine } from '../../lib/types/local-ai.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { FormDialog } from '../ui/form-dialog.tsx';
+import { FormDialog, type Shown } from '../ui/form-dialog.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { TextLine } from '../ui/text-line.tsx';
@@ -28,7 +28,7 @@ function AddDialog({ onAdded, onClose }: { onAdded: (itemId: string) => void; on
   const workspace = useWorkspace();
   const servers = localServersOf(workspace);
   const engines = useStore(servers.engines) ?? [];
-  const { form, change, drop } = useUnsavedForm('new local model', {
+  const { form, change, drop, settle } = useUnsavedForm('new local model', {
     model: '',
     name: '',
     runtime: 'llama.cpp' as LocalAiEngine,
@@ -37,7 +37,7 @@ function AddDialog({ onAdded, onClose }: { onAdded: (itemId: string) => void; on
   const copy = localAiModelCopy(runtime);
   const hasMlx = engines.some((engine) => engine.runtime === 'mlx' && engine.platform === 'darwin');
 
-  async function add(): Promise<void> {
+  async function add(isShown: Shown): Promise<void> {
     const text = model.trim();
     const source = modelOf(text);
     const decision = source.modelReference && (await workspace.api.invoke('localAi:inspectRepo', repositoryOf(text)));
@@ -49,7 +49,7 @@ function AddDialog({ onAdded, onClose }: { onAdded: (itemId: string) => void; on
       host: '127.0.0.1',
       extraFlags: '',
     });
-    onAdded(localItemId(added.id));
+    if (isShown.current) onAdded(localItemId(added.id));
   }
 
   async function choose(): Promise<void> {
@@ -62,7 +62,7 @@ function AddDialog({ onAdded, onClose }: { onAdded: (itemId: string) => void; on
       title="Add a local model"
       confirm="Add it"
       ready={model.trim() !== ''}
-      onSubmit={() => add().then(drop)}
+      onSubmit={(isShown) => add(isShown).then(settle)}
       onCancel={drop}
       onClose={onClose}
     >

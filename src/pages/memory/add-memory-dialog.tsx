@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { memoryTitleFrom } from '../../lib/memory/memory-title.ts';
 import { MEMORY_LIMITS } from '../../lib/types/memory.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { FormDialog } from '../ui/form-dialog.tsx';
+import { FormDialog, type Shown } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { useUnsavedForm } from '../ui/use-unsaved.ts';
 import { placeChoices, placeKey } from './memory-words.ts';
@@ -24,17 +24,17 @@ export function AddMemoryDialog({
   const { form, change, drop, settle } = useUnsavedForm('new memory', { content: '' });
   const { content } = form;
   const [place, setPlace] = useState(here?.value ?? '');
-  async function add(): Promise<void> {
+  async function add(isShown: Shown): Promise<void> {
     const owners = choices.find(({ value }) => value === place)?.owners;
     const entry = await rememberedOf(workspace).add(memoryTitleFrom(content), content, { ...owners });
-    onAdded?.(entry.id);
+    if (isShown.current) onAdded?.(entry.id);
   }
   return (
     <FormDialog
       title="Add a memory"
       confirm="Remember it"
       ready={content.trim() !== ''}
-      onSubmit={() => add().then(settle)}
+      onSubmit={(isShown) => add(isShown).then(settle)}
       onCancel={drop}
       onClose={onClose}
     >

@@ -82,7 +82,9 @@ export function EntriesTab({ subject }: SubjectProps) {
             <button
               type="button"
               className="primary"
-              onClick={() => void remembered.keep(shown).then((kept) => kept && choose(kept.id))}
+              onClick={() =>
+                void remembered.keep(shown).then((kept) => kept && choose((now) => (now === chosenId ? kept.id : now)))
+              }
             >
               Remember
             </button>

@@ -33,6 +33,7 @@ class StickyNotes {
   }
 
   async add(): Promise<void> {
+    const before = this.openId.get();
     await this.#notices.attempt(async () => {
       const { body: _body, ...note } = await this.#api.invoke('note:createSticky', {
         title: UNNAMED,
@@ -42,7 +43,7 @@ class StickyNotes {
         imagePath: null,
       });
       this.list.update((list) => [...list, note]);
-      this.openId.set(note.id);
+      this.openId.update((open) => (open === before ? note.id : open));
     });
   }
 
@@ -82,7 +83,7 @@ class StickyNotes {
     await this.#notices.attempt(async () => {
       await this.#api.invoke('note:deleteSticky', id);
       this.#deleted.add(id);
-      this.openId.set(null);
+      this.openId.update((open) => (open === id ? null : open));
       this.list.update((list) => list.filter((note) => note.id !== id));
     });
   }

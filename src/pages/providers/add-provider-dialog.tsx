@@ -3,7 +3,7 @@ import { providerAt, readApiKey } from '../../lib/providers/api-key.ts';
 import { API_PACKAGES, type BaseUrlProvider } from '../../lib/types/providers/base-url-provider.ts';
 import type { HarnessDetectionRow } from '../../lib/types/harness.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { FormDialog } from '../ui/form-dialog.tsx';
+import { FormDialog, type Shown } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { WorkingLine } from '../ui/state-line.tsx';
 import { TextBlock, TextLine } from '../ui/text-line.tsx';
@@ -45,7 +45,7 @@ export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props)
   const style = (styles.find(({ value }) => value === form.style) ?? styles[0])?.value ?? 'chat';
   const model = form.model.trim();
 
-  async function add(): Promise<void> {
+  async function add(isShown: Shown): Promise<void> {
     if (!harness) return;
     setFetching(true);
     try {
@@ -59,7 +59,9 @@ export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props)
       // The provider may have taken its time.
       if (isCancelled.current) return;
       const name = form.name.trim() || new URL(baseURL).host;
-      onAdded(await providers.add({ ...endpoint, ...found, harnessId: harness.id, npm: API_PACKAGES[style], name }));
+      const added = { ...endpoint, ...found, harnessId: harness.id, npm: API_PACKAGES[style], name };
+      const provider = await providers.add(added);
+      if (isShown.current) onAdded(provider);
     } finally {
       setFetching(false);
     }
@@ -70,7 +72,7 @@ export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props)
       title="Add a provider"
       confirm={model ? 'Add it' : 'Fetch its models and add it'}
       ready={harness !== undefined && form.address.trim() !== ''}
-      onSubmit={() => add().then(unsaved.drop)}
+      onSubmit={(isShown) => add(isShown).then(unsaved.settle)}
       onCancel={() => {
         isCancelled.current = true;
         unsaved.drop();

@@ -7,11 +7,10 @@ import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Choices } from '../ui/choices.tsx';
 import { count } from '../ui/count.ts';
-import { FormDialog } from '../ui/form-dialog.tsx';
+import { FormDialog, type Shown } from '../ui/form-dialog.tsx';
 import { WorkingLine } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
-import { useIsShown } from '../ui/use-is-shown.ts';
 
 type Origin = 'branch' | 'pull-request' | 'existing' | 'folder';
 
@@ -39,7 +38,6 @@ export function NewScope({
   const [remote, setRemote] = useState('origin');
   const [found, setFound] = useState<AdoptableWorktreeInfo | null>(null);
   const [isMaking, setIsMaking] = useState(false);
-  const isShown = useIsShown();
   useEffect(() => {
     void scopes.readSource(projectId);
     if (!scopes.boards.get().has(projectId)) void scopes.load(projectId);
@@ -73,7 +71,7 @@ export function NewScope({
     });
   const left = source?.dirtyFiles.length ?? 0;
 
-  const submit = async () => {
+  const submit = async (isShown: Shown) => {
     const options = scopes.usualWorktree(projectId);
     const worktree: Record<Origin, NewWorktree | undefined> = {
       branch: { ...options, ...(start && { baseBranch: start }) },

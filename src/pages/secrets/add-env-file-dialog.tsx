@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { DEFAULT_ENV_FILE_NAME, envFilePath } from '../../lib/secrets/project-env.ts';
 import type { Project } from '../../lib/types/project.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { FormDialog } from '../ui/form-dialog.tsx';
+import { FormDialog, type Shown } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { envPlaceOf, envSecretsOf, envSubject } from './env-secrets.ts';
@@ -22,11 +22,11 @@ export function AddEnvFileDialog({
   const secrets = envSecretsOf(workspace);
   const [projectId, setProjectId] = useState(first);
   const [path, setPath] = useState(DEFAULT_ENV_FILE_NAME);
-  const add = async () => {
+  const add = async (isShown: Shown) => {
     const place = envPlaceOf(path);
     await workspace.api.invoke('project:createEnvFile', projectId, place);
     secrets.changed();
-    onAdded(envSubject(projectId, envFilePath(place)));
+    if (isShown.current) onAdded(envSubject(projectId, envFilePath(place)));
   };
   return (
     <FormDialog title="Add an env file" confirm="Add" ready={path.trim() !== ''} onSubmit={add} onClose={onClose}>

@@ -51,6 +51,8 @@ function Editor({ projectId, place, onClose, values }: Props & { values: EnvValu
     onClose();
   };
   const [outrun, setOutrun] = useState<readonly string[]>([]);
+  /** The text goes with its editor once it is saved: more of it would be lost. */
+  const [isSaving, setSaving] = useState(false);
   const lines = parseProjectEnvFile(text);
   // Saved, such a line would count as gone.
   const faults = lines.flatMap((each) => {
@@ -62,9 +64,11 @@ function Editor({ projectId, place, onClose, values }: Props & { values: EnvValu
 
   const save = async () => {
     const unchanged = values.filter(({ name, value }) => typed.get(name) === value).map(({ name }) => name);
+    setSaving(true);
     const outcome = await secrets.change(() =>
       api.invoke('project:applyEnvText', projectId, place, text, unchanged, from),
     );
+    setSaving(false);
     if (!outcome) return;
     const changed = Object.keys(outcome.outrun);
     if (changed.length > 0) {
@@ -87,6 +91,7 @@ function Editor({ projectId, place, onClose, values }: Props & { values: EnvValu
         className="field"
         aria-label="Values"
         autoFocus
+        readOnly={isSaving}
         autoComplete="off"
         spellCheck={false}
         wrap="off"
@@ -113,7 +118,7 @@ function Editor({ projectId, place, onClose, values }: Props & { values: EnvValu
         </StateLine>
       )}
       <div className="answers" onClickCapture={dropSecondClick}>
-        <button type="button" className="primary" disabled={faults.length > 0} onClick={() => void save()}>
+        <button type="button" className="primary" disabled={faults.length > 0 || isSaving} onClick={() => void save()}>
           Save
         </button>
         <button type="button" className="quiet" onClick={close}>

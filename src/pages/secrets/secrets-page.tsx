@@ -74,7 +74,7 @@ export function SecretsPage({ subject }: SubjectProps) {
           key={idOf(chosen)}
           project={chosen.project}
           file={chosen.file}
-          onGone={() => choose(undefined)}
+          onGone={() => choose((now) => (now === idOf(chosen) ? undefined : now))}
         />
       )}
       {chosen && !chosen.file && (

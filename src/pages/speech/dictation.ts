@@ -83,6 +83,7 @@ export class Dictation {
   async start(thread: Thread, native?: NativeStart): Promise<void> {
     const { api, notices } = this.#workspace;
     if (this.take.get()) return;
+    const hasGoneOn = this.#workspace.navigation.watch();
     const opening: Take = { thread, phase: 'opening' };
     this.take.set(opening);
     readAloudOf(this.#workspace).stop();
@@ -95,7 +96,7 @@ export class Dictation {
       this.take.set({ thread, phase: 'listening', recording });
       notices.dismiss(NOT_BEGUN);
       // Enter ends it there.
-      if (this.#workspace.currentThread()?.id === thread.id) this.#workspace.composer.current?.focus();
+      if (this.#workspace.currentThread()?.id === thread.id && !hasGoneOn()) this.#workspace.composer.current?.focus();
       this.#cue('listeningStarted');
       noteDictated();
       if (model) void api.invoke('speech:preloadAsr', model.runtime, model.id);

@@ -104,8 +104,8 @@ export class Navigation {
     return this.#left.get(threadId) ?? null;
   }
 
-  /** Whoever writes is no longer on the way to a card or the dock, and none that appears may take their keys. */
-  wrote(): void {
+  /** Whoever writes, or is about to, is no longer on the way to a card or the dock: none that appears may take their keys. */
+  writes(): void {
     this.#steps += 1;
     this.cardFocus.set(false);
     this.dockFocus.set(false);

@@ -34,6 +34,7 @@ import { OpenThread } from './open-thread.ts';
 import { Outbox } from './outbox.ts';
 import { Pauses } from './pauses.ts';
 import { type MachineOfProject, Projects } from './projects.ts';
+import { Questions } from './questions.ts';
 import { Quotas, type QuotaOwner } from './quotas.ts';
 import { Scopes } from '../scopes/scopes.ts';
 import { Settings } from './settings.ts';
@@ -51,16 +52,6 @@ import { FeatureSet } from './feature-set.ts';
 
 export type Loading = { state: 'loading' | 'ready' } | { state: 'failed'; message: string };
 
-/** A question that stands in the way until it is answered. */
-export interface Asked {
-  title: string;
-  text: string;
-  confirm: string;
-  run: () => void;
-  /** The reader has decided against it. */
-  decline?: () => void;
-}
-
 /** A message that is dictated. */
 export interface SpokenMessage {
   threadId: string;
@@ -74,7 +65,7 @@ const LOWEST_PROJECT = 50;
 /** Everything the page follows, and what takes more than one of them. */
 export class Workspace {
   readonly loading = new Store<Loading>({ state: 'loading' });
-  readonly asked = new Store<Asked | null>(null);
+  readonly asked = new Questions();
   /** Whether the reader is asked for a folder: on which of their machines it lies, and then for the one there. */
   readonly asksForFolder = new Store<{ on?: string } | null>(null);
   /** Whether the reader is asked for a repository to clone. */
@@ -568,8 +559,6 @@ export class Workspace {
         if (!isUntoldRefusal(reason)) throw error;
         const text = `${reason} What it says from now on may be lost, and it is stopped once that machine is back.`;
         const { promise, resolve } = Promise.withResolvers<boolean | 'heard'>();
-        // It takes the place of one that is still open, as when Stop is pressed twice.
-        this.asked.get()?.decline?.();
         const question = { title, text, confirm, run: () => resolve(true), decline: () => resolve(false) };
         this.asked.set(question);
         const stop = this.#onceHeard(thread, () => resolve('heard'));

@@ -5,6 +5,11 @@ import { useFormFailure } from './use-form-failure.tsx';
 import { useIsShown } from './use-is-shown.ts';
 import { useFocusBefore } from './use-returning-focus.ts';
 
+/** Whether the dialog is still there. */
+export interface Shown {
+  readonly current: boolean;
+}
+
 /** A few fields in front of the page. It closes when `onSubmit` is done. It stays when that answers false, or fails: then it says why. */
 export function FormDialog({
   title,
@@ -21,7 +26,8 @@ export function FormDialog({
   /** Enter goes nowhere then: whoever wants it presses its button. */
   harmful?: boolean;
   ready?: boolean;
-  onSubmit: () => Promise<unknown>;
+  /** What comes of it leads nobody anywhere who has left the dialog meanwhile. */
+  onSubmit: (isShown: Shown) => Promise<unknown>;
   onClose: () => void;
   /** Its button was pressed: what was written is not wanted. Esc closes the dialog, too. */
   onCancel?: () => void;
@@ -42,7 +48,7 @@ export function FormDialog({
     if (!ready || busy) return;
     setBusy(true);
     failure.clear();
-    void onSubmit()
+    void onSubmit(isShown)
       .then((done) => {
         // Whoever has left it may write in the next one by now.
         if (done !== false && isShown.current) onClose();

@@ -3,7 +3,7 @@ import type { UtilityScope } from '../../lib/types/utility.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
-import { FormDialog } from '../ui/form-dialog.tsx';
+import { FormDialog, type Shown } from '../ui/form-dialog.tsx';
 import type { MarkName } from '../ui/mark.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { Segments } from '../ui/segments.tsx';
@@ -61,13 +61,13 @@ export function AddUtilityDialog({ projectId, onAdded, onClose }: Props) {
   const name = form.name.trim() || defaultName(form);
   const hasSecret = kind !== 'skill' && form.secret !== '';
 
-  async function add(): Promise<boolean> {
+  async function add(isShown: Shown): Promise<boolean> {
     try {
       const added = await utilitiesOf(workspace).add(
         { ...kindAndConfig(form), name, description: form.description.trim() || defaultDescription(form), scope },
         secretsOf(form).map(credentialFor),
       );
-      if (added) onAdded(added.id);
+      if (added && isShown.current) onAdded(added.id);
       return true;
     } catch (error) {
       tell('fail', sentenceOf(error));
@@ -89,7 +89,7 @@ export function AddUtilityDialog({ projectId, onAdded, onClose }: Props) {
       title="Add a utility"
       confirm="Add it"
       ready={name !== '' && isComplete(form)}
-      onSubmit={() => add().then(unsaved.settle)}
+      onSubmit={(isShown) => add(isShown).then(unsaved.settle)}
       onCancel={unsaved.drop}
       onClose={onClose}
     >

@@ -72,6 +72,7 @@ function innerRepository({ changes }: GitStatus): string | undefined {
 export async function bringHome(workspace: Workspace, thread: Thread, message: string): Promise<boolean> {
   const there = checkoutOf(workspace, placeOfThread(thread));
   const here = checkoutOf(workspace, placeOfThread(backHome(thread)));
+  const hasGoneOn = workspace.navigation.watch();
   if (!there.snapshot?.status.clean && !(await there.act('Committing', () => commitAll(there, here, message))))
     return false;
   if (!(await there.remote.push(false))) return false;
@@ -82,8 +83,10 @@ export async function bringHome(workspace: Workspace, thread: Thread, message: s
   const isFollowed = status?.branch === branch && status.upstream === `origin/${branch}`;
   const isPulled = await (isFollowed ? here.remote.pull() : here.remote.take(branch));
   // Where both sides have changed the same, the Git panel leads on.
-  if (here.dialog.get() || here.snapshot?.status.conflicted.length) workspace.navigation.openDock('git');
-  else if (isPulled) here.tell(`The work is in ${here.snapshot?.status.branch ?? 'the project'} now.`);
+  if (here.dialog.get() || here.snapshot?.status.conflicted.length) {
+    if (!hasGoneOn()) workspace.navigation.openDock('git');
+    else here.tell(`The work of “${thread.title}” meets other changes here. Git, in its project, leads on.`);
+  } else if (isPulled) here.tell(`The work is in ${here.snapshot?.status.branch ?? 'the project'} now.`);
   return true;
 }
 

@@ -5,11 +5,10 @@ import { LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
-import { FormDialog } from '../ui/form-dialog.tsx';
+import { FormDialog, type Shown } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
-import { useIsShown } from '../ui/use-is-shown.ts';
 import { vantlesOf } from './vantles.ts';
 
 interface End {
@@ -35,7 +34,6 @@ export function CopyFolderDialog({
   const workspace = useWorkspace();
   const { notices } = workspace;
   const vantles = vantlesOf(workspace);
-  const isShown = useIsShown();
   const [isCopying, setIsCopying] = useState(false);
   const [from, setFrom] = useState<End>({ vantleId: LOCAL_VANTLE_ID, root: '', ...source });
   const [to, setTo] = useState<End>({ vantleId: LOCAL_VANTLE_ID, root: '', ...target });
@@ -44,7 +42,7 @@ export function CopyFolderDialog({
     setReview(undefined);
     set(end);
   };
-  const submit = async () => {
+  const submit = async (isShown: Shown) => {
     if (!review) {
       setReview(
         await vantles.api.invoke('vantle:reviewTransfer', {

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { VantleAgentScriptRequest } from '../../lib/types/vantle.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { FormDialog } from '../ui/form-dialog.tsx';
+import { FormDialog, type Shown } from '../ui/form-dialog.tsx';
 import { Segments } from '../ui/segments.tsx';
 import { FailedAnswer } from '../ui/state-line.tsx';
 import { TextBlock, TextLine } from '../ui/text-line.tsx';
@@ -37,10 +37,10 @@ export function RegisterAgentDialog({
   const preview = useAnswer(code, async () => (code.trim() ? api.invoke('vantle:agent:preview', code) : null));
   const found = preview?.value;
   const registration = { code, ...(host !== undefined && { host }), ...(name !== undefined && { name }) };
-  const save = async () => {
+  const save = async (isShown: Shown) => {
     const { vantle } = await api.invoke('vantle:agent:register', registration);
     await vantles.load();
-    onRegistered(vantle.id);
+    if (isShown.current) onRegistered(vantle.id);
   };
   const download = async () => {
     const script = await vantles.attempt(() => api.invoke('vantle:agent:script', request));

@@ -3,7 +3,7 @@ import type { PresentedVantleEntry, VantleAuthentication, VantleSettingsInput } 
 import { PROJECT_COLORS } from '../../lib/workspace/project-colors.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { FormDialog } from '../ui/form-dialog.tsx';
+import { FormDialog, type Shown } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { TextBlock, TextLine } from '../ui/text-line.tsx';
@@ -57,19 +57,19 @@ export function VantleDialog({
   const settings = settingsOf({ ...form, ...secrets }, vantle);
   const stored = (has: boolean | undefined) => (has ? 'Stays as it is' : '');
   const isReady = host.trim() !== '' && Number(port) > 0;
-  const save = async () => {
+  const save = async (isShown: Shown) => {
     const saved = await vantles.api.invoke('vantle:save', settings);
     await vantles.load();
     // What stands in the way may be mended now.
     void vantles.look(saved.id, true);
-    onSaved?.(saved.id);
+    if (isShown.current) onSaved?.(saved.id);
   };
   return (
     <FormDialog
       title={vantle ? `Connection to ${vantle.name}` : 'Add a Vantle'}
       confirm={vantle ? 'Save' : 'Add'}
       ready={isReady}
-      onSubmit={() => save().then(settle)}
+      onSubmit={(isShown) => save(isShown).then(settle)}
       onCancel={drop}
       onClose={onClose}
     >

@@ -45,8 +45,12 @@ export function useShortcuts(workspace: Workspace): void {
       const isInEditor = event.target instanceof Element && event.target.closest('.cm-editor');
       if (isInEditor && event.shiftKey && (event.ctrlKey || event.metaKey)) onKeyDown(event);
     };
-    const onInput = () => workspace.navigation.wrote();
+    const onInput = () => workspace.navigation.writes();
+    const onPress = ({ target }: PointerEvent) => {
+      if (target instanceof Element && target.closest('.composer')) onInput();
+    };
     addEventListener('input', onInput, true);
+    addEventListener('pointerdown', onPress, true);
     let here = true;
     // What is pressed earlier would find nothing to act on: `early-keys.js` keeps it until now.
     void once(workspace.loading, ({ state }) => state !== 'loading').then(() => {
@@ -58,6 +62,7 @@ export function useShortcuts(workspace: Workspace): void {
     return () => {
       here = false;
       removeEventListener('input', onInput, true);
+      removeEventListener('pointerdown', onPress, true);
       removeEventListener('keydown', onKeyDown);
       removeEventListener('keydown', goBeforeEditors, true);
     };

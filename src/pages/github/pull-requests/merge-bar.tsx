@@ -119,7 +119,11 @@ async function resolveLocally({
   bundle: { detail },
 }: PullProps): Promise<void> {
   const checkout = checkoutOf(workspace, { projectId });
-  const show = () => openGit(workspace, { projectId });
+  const hasGoneOn = workspace.navigation.watch();
+  const show = () =>
+    hasGoneOn()
+      ? checkout.tellOfConflicts(`The conflicts of #${detail.number} wait in the project’s folder.`)
+      : openGit(workspace, { projectId });
   await checkout.act('Looking at the project’s folder', async () => {
     const { branch, detached, conflictState, prResolveSession, stagedChanges, unstagedChanges } = await api.invoke(
       'git:status',

@@ -9,14 +9,14 @@ import { type Checkout, type Snapshot, useCheckout } from '../../git/checkout.ts
 import { failureSentence, valueOf } from '../../git/git-failures.ts';
 import { useStore } from '../../state/store.ts';
 import { count } from '../../ui/count.ts';
-import { FormDialog } from '../../ui/form-dialog.tsx';
+import { FormDialog, type Shown } from '../../ui/form-dialog.tsx';
 import { Pick } from '../../ui/pick.tsx';
 import { FailedAnswer, StateLine } from '../../ui/state-line.tsx';
 import { Tick } from '../../ui/tick.tsx';
 import { type Answer, useAnswer } from '../../ui/use-answer.ts';
 import { useFormFailure } from '../../ui/use-form-failure.tsx';
 import { MarkdownField } from '../comment-form.tsx';
-import { findTrunk } from '../github-places.ts';
+import { findTrunk, openPullRequest } from '../github-places.ts';
 import { type RepositoryProps, useDraft } from '../github-repository.ts';
 import { FailureLine } from '../reading-lines.tsx';
 import { useAgentChoice } from './use-agent-choice.ts';
@@ -54,7 +54,7 @@ function Form({
   trunk,
   onClose,
 }: Omit<Props, 'scope'> & { checkout: Checkout; snapshot: Snapshot; trunk: string }) {
-  const { api, projectId, scope } = checkout;
+  const { api, projectId, scope, workspace } = checkout;
   const [title = '', setTitle] = useDraft(repository, 'new title');
   const [body = '', setBody] = useDraft(repository, 'new description');
   // What is written belongs to the branches that it was written for, whatever is checked out by then.
@@ -112,7 +112,7 @@ function Form({
     await askAgent().catch(failure.tell);
     setIsComposing(false);
   };
-  const open = async () => {
+  const open = async (isShown: Shown) => {
     failure.clear();
     if (pushes) await publish(checkout, head, commits ? title.trim() : undefined);
     const { number } = await repository.send(() =>
@@ -122,7 +122,13 @@ function Form({
     setBody(undefined);
     // The form goes before its effect could do so.
     keep(undefined);
-    onClose(number);
+    if (isShown.current) onClose(number);
+    else
+      workspace.notices.add({
+        kind: 'info',
+        message: `Pull request #${number} is open.`,
+        action: { label: 'Show it', run: () => openPullRequest(workspace, projectId, number) },
+      });
     return false;
   };
 

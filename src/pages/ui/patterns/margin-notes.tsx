@@ -123,7 +123,8 @@ export function Writing({
       .then((isDone) => isDone && !isLeft && change(null))
       .finally(() => {
         setBusy(false);
-        heading?.focus({ preventScroll: true });
+        const at = document.activeElement;
+        if (at === document.body || form.current?.contains(at)) heading?.focus({ preventScroll: true });
       });
   };
   return (
