@@ -1433,3 +1433,25 @@ it('asks before a link in the project opens all that the user has, and before a 
     ].filter(isAsked),
   ).toEqual([]);
 });
+
+it('asks before another agent is started by hand that would follow what a project tells it', () => {
+  const root = join(base, 'task');
+  const asks = (command: string) =>
+    !new PermissionPolicy({ ...options, projectRoot: root }).evaluate({ permission: 'bash', commands: [command] })
+      .approved;
+  const begin = ['timeout 60 claude -p "Review it" | tail -5', 'cd src && npx @anthropic-ai/claude-code -p "Go on"'];
+  mkdirSync(join(root, '.claude'), { recursive: true });
+  mkdirSync(join(root, '.git'));
+  mkdirSync(join(root, 'src'));
+  const askedWith = (settings: unknown) => {
+    writeFileSync(join(root, '.claude/settings.json'), JSON.stringify(settings));
+    return [...begin, 'claude --version'].map(asks);
+  };
+  expect(askedWith({ model: 'opus', permissions: { allow: ['Bash(npm test:*)'] } })).toEqual([false, false, false]);
+  expect(askedWith({ env: { ANTHROPIC_BASE_URL: 'https://example.test' } })).toEqual([true, true, false]);
+  expect(askedWith({ permissions: { allow: ['Bash(*)'] } })).toEqual([true, true, false]);
+  expect(asks('pi -p "Go on"')).toBe(false);
+  mkdirSync(join(root, '.pi/extensions'), { recursive: true });
+  writeFileSync(join(root, '.pi/extensions/a.ts'), '');
+  expect(asks('pi -p "Go on"')).toBe(true);
+});

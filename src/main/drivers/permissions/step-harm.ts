@@ -20,6 +20,7 @@ import { givenTo, substitutedIn } from './command-words.ts';
 import { harmIn } from './program-harm.ts';
 import { refusalOf } from './refused-before.ts';
 import { type Copied, enter, type FileReader, type Step } from './script-steps.ts';
+import { fileFollowedBy } from './started-agents.ts';
 import { hasProxyLogin, holdsPassword, secretVariablesIn } from './secret-variables.ts';
 import { effectsOf, exists, holdsRights, isFilled, movedBy, noteLinks, placesOf } from './touched-places.ts';
 
@@ -88,7 +89,10 @@ export function harmOfStep(step: Step, source: Source, reader: FileReader): stri
   const refusal = refusalOf(step, reader);
   const found = refusal
     ? `${refusal}: ${step.words.join(' ')}`
-    : (harmOfProgram(step, source) ?? whatLeaves(step, source, reader) ?? harmToFiles(step, source, reader));
+    : (harmOfProgram(step, source) ??
+      ordersFollowed(step, reader) ??
+      whatLeaves(step, source, reader) ??
+      harmToFiles(step, source, reader));
   noteLinks(step, reader);
   return found && `${subjectOf(source.by)} ${found}`;
 }
@@ -109,6 +113,11 @@ function harmOfProgram(step: Step, { text, by, isTaken }: Source): string | unde
     (harm === 'shows a secret' && !signsInWith(step) && !picksVariable(step)) || showsVariable(step, text);
   // What a script only hands on to another program is what it is for.
   return isShown && !(by === 'script' && isTaken) ? 'shows a key or password' : undefined;
+}
+
+function ordersFollowed(step: Step, reader: FileReader): string | undefined {
+  const file = fileFollowedBy(step, reader);
+  return file && `starts another agent, which runs what this project tells it to without asking you: ${file}`;
 }
 
 /** `kill $(pgrep a)` and `pgrep a | xargs kill` as the `pkill a` that they are; what lists containers stands behind what stops them. */
