@@ -79,6 +79,39 @@ test.for([{ type: 'system', subtype: 'task_progress' }, { type: 'tool_progress' 
   },
 );
 
+test('a command in the background is left running until it is known to have ended', () => {
+  const session = {
+    id: 's',
+    title: '',
+    projectPathHash: '',
+    messages: [] as AgentMessage[],
+    createdAt: 0,
+    updatedAt: 0,
+  };
+  const context = { session, sessionId: 's', projectPath: '/p', turn: new ClaudeTurn() };
+  const call = {
+    type: 'tool_use',
+    id: 'c',
+    name: 'Bash',
+    input: { command: 'python clean.py', run_in_background: true },
+  };
+  session.messages = [{ ...messageFromAssistant({ id: 'm', content: [call] }), role: 'assistant', createdAt: 0 }];
+  const hear = (record: object) => {
+    const [event] = mapClaudeCodeRecord(record, context)?.events ?? [];
+    if (event?.type !== 'message.part.updated' || event.part.type !== 'tool') return undefined;
+    session.messages = session.messages.map((message) => ({ ...message, parts: [event.part] }));
+    return [event.part.state.status, event.part.state.metadata?.['leftRunning']];
+  };
+  const content = [{ type: 'tool_result', tool_use_id: 'c', content: 'Command running in background with ID: b1.' }];
+  const end = { type: 'system', subtype: 'task_notification', tool_use_id: 'c' };
+  expect(hear({ type: 'user', message: { content }, tool_use_result: { backgroundTaskId: 'b1' } })).toEqual([
+    'completed',
+    true,
+  ]);
+  expect(hear({ ...end, status: 'stopped' }), 'by the next program, which knows nothing of it').toBeUndefined();
+  expect(hear({ ...end, status: 'failed' })).toEqual(['error', undefined]);
+});
+
 test('what works in the background can report and ask, however long an answer takes', () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

@@ -297,13 +297,16 @@ function toolResult(
     };
     return [{ type: 'message.part.updated', sessionId, part: { ...part, state } }];
   }
+  const answer = isRecord(details) ? details : {};
   if (part?.type === 'tool') {
+    const goesOn = textField(answer, 'backgroundTaskId') !== undefined;
     const settled: ToolPart = {
       ...part,
       state: {
         ...part.state,
         status: failed ? 'error' : 'completed',
         ...(failed ? { error: text || 'The tool failed without saying why.' } : { output: text }),
+        ...(goesOn && { metadata: { ...part.state.metadata, leftRunning: true } }),
       },
     };
     return [settled, ...picturesOf(result['content'], part)].map((each) => ({
@@ -313,7 +316,6 @@ function toolResult(
     }));
   }
   if (part?.type !== 'subagent') return [];
-  const answer = isRecord(details) ? details : {};
   if (answer['status'] === 'async_launched' || answer['isAsync'] === true) {
     // Its report comes later, as a notice.
     return subagentUpdate(
@@ -323,6 +325,14 @@ function toolResult(
     );
   }
   return subagentUpdate(part, outcome(failed, toolText(answer['content']) || part.activity.output || text), sessionId);
+}
+
+/** A command in the background is over. One that outlived its program is told as stopped, whatever became of it. */
+function commandEnd(part: ToolPart, { status }: UnknownRecord, sessionId: string): CliParseResult | null {
+  const { leftRunning, ...metadata } = part.state.metadata ?? {};
+  if (!leftRunning || (status !== 'completed' && status !== 'failed')) return null;
+  const state = { ...part.state, metadata, status: status === 'failed' ? ('error' as const) : ('completed' as const) };
+  return { events: [{ type: 'message.part.updated', sessionId, part: { ...part, state } }] };
 }
 
 /** What a tool has drawn or photographed. A picture that lies in a file is shown from there. */
@@ -408,6 +418,7 @@ function systemRecord(record: UnknownRecord, { session, turn }: ClaudeParseConte
       };
     }
     case 'task_notification':
+      if (task?.type === 'tool') return commandEnd(task, record, session.id);
       if (task?.type !== 'subagent') return null;
       return {
         events: subagentUpdate(
