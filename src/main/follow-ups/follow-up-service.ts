@@ -192,7 +192,7 @@ export class FollowUpService {
       return this.#changed();
     }
     const obstacle =
-      obstacleOf(thread, isBusy) ?? (this.#with.isPausedRun(threadId) ? 'The assistant is paused' : undefined);
+      obstacleOf(thread, isBusy) ?? (this.#with.isPausedRun(threadId) ? 'The assistant was paused' : undefined);
     // Before anything is sent: a wake may be left to the user, but never comes twice. Another instance, or the user, may be first.
     if (!(await this.#hold(id, obstacle ?? 'The app ended while this was sent'))) return;
     if (obstacle === undefined) await atMostAStart(this.#send(followUp, thread.settings ?? {}));
@@ -229,7 +229,7 @@ function obstacleOf(
   { archived, settings }: Pick<Thread, 'archived' | 'settings'>,
   isBusy: boolean,
 ): string | undefined {
-  if (archived) return 'The thread is archived';
+  if (archived) return 'The thread was archived';
   if (isBusy) return 'The thread was at work for an hour';
-  return settings ? undefined : 'The thread has no model';
+  return settings ? undefined : 'The thread had no model';
 }

@@ -141,10 +141,10 @@ test('a wake waits for the turn that runs, for a user who holds it back, and for
   };
   await pass(5 * MINUTE, () => expect(reasons()).toEqual(['The thread was at work for an hour']));
   threads['t'] = { ...AT_REST, archived: true };
-  await resumed('The thread is archived');
+  await resumed('The thread was archived');
   threads['t'] = AT_REST;
   isPaused = true;
-  await resumed('The assistant is paused');
+  await resumed('The assistant was paused');
   isPaused = false;
   refusal = 'Claude Code is not signed in';
   await resumed(refusal);
