@@ -62,7 +62,11 @@ export function fileAnswers({ world }: StandIn): Handlers {
   return {
     'attachment:saveText': () => '/home/maria/attachments/pasted-1.txt',
     'attachment:retainRemote': (_scope, link) => `/home/maria/attachments/${link.split('/').at(-1)}`,
-    'projectFiles:ide': (_projectId, { action }) => (action === 'inventory' ? { installations: LANGUAGE_SERVERS } : {}),
+    'projectFiles:ide': (_projectId, { action, query = '' }) => {
+      if (action === 'inventory') return { installations: LANGUAGE_SERVERS };
+      const found = Object.entries(texts).filter(([, text]) => action === 'grep' && text?.includes(query));
+      return { locations: found.map(([path]) => ({ path, line: 1, character: 0 })) };
+    },
     'projectFiles:list': (_projectId, folder) => list(folder),
     'projectFiles:resolveCitations': (_projectId, names) =>
       Object.fromEntries(

@@ -378,6 +378,12 @@ describe('files', () => {
     expect(await found.count()).toBe(0);
     await open(page, 'Upgrade Fastify');
     await found.waitFor();
+    // It is true no longer once somebody has written them.
+    await page.evaluate(() => {
+      standIn.world.texts['guests.txt'] = 'Anna';
+      standIn.emit('projectFiles:changed', { projectId: 'ledger-api', scopeBucketId: 'fastify', directories: [''] });
+    });
+    await search.getByText('“Anna”: 1 place').waitFor();
   });
 });
 

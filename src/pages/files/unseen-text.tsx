@@ -7,7 +7,6 @@ interface Props {
   files: EditedFiles;
   /** Who reads the files as they were saved last. */
   reader: string;
-  onSaved?: () => void;
   /** The id of the sentence, for a field that is described by it. */
   id?: string;
   /** Not in view as long as nobody has asked anything. Whoever hears the window knows it before. */
@@ -15,7 +14,7 @@ interface Props {
 }
 
 /** Whoever asks about words that only the editor has must know that they are not found. */
-export function UnseenText({ files, reader, onSaved, id, hidden }: Props) {
+export function UnseenText({ files, reader, id, hidden }: Props) {
   const { navigation } = useWorkspace();
   const unsaved = useSelected(files.all, () => someOf(files.unsaved()));
   if (!unsaved) return null;
@@ -23,7 +22,6 @@ export function UnseenText({ files, reader, onSaved, id, hidden }: Props) {
     await files.saveAll();
     // What met another text on the disk is shown with both.
     if (files.unsaved().length > 0) navigation.openDock('files');
-    else onSaved?.();
   };
   const sentence = `${reader} does not see what you have not saved in ${unsaved}.`;
   return (

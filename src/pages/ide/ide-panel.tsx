@@ -7,6 +7,7 @@ import { nameOf } from '../files/path-names.ts';
 import { UnseenText } from '../files/unseen-text.tsx';
 import type { WorkFolder } from '../files/work-folder.ts';
 import { Store, useSelected, useStore } from '../state/store.ts';
+import { threadsAtWork } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Mark, type MarkName } from '../ui/mark.tsx';
@@ -18,6 +19,8 @@ import { ideOf, summaryOf, type DocumentStatus, type Found, type Ide } from './i
 import './ide.css';
 
 const NO_STATUS = new Store<DocumentStatus>({ problems: [], servers: [], capabilities: null });
+/** Agents change many files in a row. */
+const SETTLE_MS = 1_000;
 const MARKS: readonly MarkName[] = ['fail', 'fail', 'review', 'todo', 'todo'];
 const SEVERITIES = ['Error', 'Error', 'Warning', 'Remark', 'Hint'];
 
@@ -270,6 +273,15 @@ function Place({ location, folder, ide }: { location: IdeLocation; folder: WorkF
   );
 }
 
+/** Changes with the files: somebody saved one, made or renamed some, or an agent has come to rest. */
+function useFileNews({ files, tree }: WorkFolder): unknown {
+  const { threads } = useWorkspace();
+  const saved = useSelected(files.all, (all) => [...all.values()].map((file) => file.saved?.revision).join());
+  const atWork = useSelected(threads.known, (all) => threadsAtWork(all).length);
+  const names = useSelected(tree.rows, (rows) => rows?.map(({ path }) => path).join());
+  return `${saved} ${atWork} ${names}`;
+}
+
 function TextSearch({ folder, ide }: { folder: WorkFolder; ide: Ide }) {
   const field = useRef<HTMLInputElement>(null);
   const query = useStore(ide.query);
@@ -280,10 +292,11 @@ function TextSearch({ folder, ide }: { folder: WorkFolder; ide: Ide }) {
     ide.searchCalled.set(false);
     field.current?.select();
   }, [ide, isCalled]);
-  const searchAgain = () => {
-    ide.openSearch();
-    void ide.search(folder.place);
-  };
+  const news = useFileNews(folder);
+  useEffect(() => {
+    const timer = setTimeout(() => void ide.searchAgain(), SETTLE_MS);
+    return () => clearTimeout(timer);
+  }, [ide, news]);
   return (
     <>
       <form
@@ -314,7 +327,7 @@ function TextSearch({ folder, ide }: { folder: WorkFolder; ide: Ide }) {
           Aa
         </button>
       </form>
-      {found && <UnseenText files={folder.files} reader="The search" onSaved={searchAgain} />}
+      {found && <UnseenText files={folder.files} reader="The search" />}
       {found && (
         <FoundPlaces found={found} folder={folder} ide={ide}>
           <StateLine mark="todo">

@@ -53,11 +53,15 @@ export interface Found {
   /** Elsewhere, other files have the same names. */
   place: FilePlace;
   title: string;
+  /** The words, where the text of the project was searched. */
+  query?: Pick<Asking, 'query' | 'caseSensitive'>;
   /** Absent while it is looked for. */
   locations?: readonly IdeLocation[];
   truncated?: boolean;
   failure?: string;
 }
+
+const placesIn = ({ locations = [], truncated = false }: IdeAnswer) => ({ locations, truncated });
 
 export function summaryOf({ title, locations, truncated }: Found): string {
   if (locations?.length) return `${title}: ${truncated ? 'the first ' : ''}${count(locations.length, 'place')}`;
@@ -160,18 +164,36 @@ export class Ide {
   }
 
   search(place: FilePlace): Promise<Found> {
-    const { words: query, caseSensitive } = this.query.get();
-    const request = { action: 'grep', path: '', query, caseSensitive } as const;
-    return this.find(place, `“${query}”`, this.ask(place, request), this.searched);
+    const { words, caseSensitive } = this.query.get();
+    const query = { query: words, caseSensitive };
+    return this.find(place, `“${words}”`, this.#grep(place, query), this.searched, query);
+  }
+
+  /** The same words once more, as the files may have changed. What was found stands until then. */
+  async searchAgain(): Promise<void> {
+    const before = this.searched.get();
+    if (!before?.locations || !before.query) return;
+    const answer = await this.#grep(before.place, before.query).catch(() => undefined);
+    if (answer && this.searched.get() === before) this.searched.set({ ...before, ...placesIn(answer) });
+  }
+
+  #grep(place: FilePlace, query: NonNullable<Found['query']>): Promise<IdeAnswer> {
+    return this.ask(place, { action: 'grep', path: '', ...query });
   }
 
   /** Shows below the file what comes of a question for places. */
-  async find(place: FilePlace, title: string, answer: Promise<IdeAnswer>, shown = this.found): Promise<Found> {
-    const looking: Found = { place, title };
+  async find(
+    place: FilePlace,
+    title: string,
+    answer: Promise<IdeAnswer>,
+    shown = this.found,
+    query?: Found['query'],
+  ): Promise<Found> {
+    const looking: Found = { place, title, ...(query && { query }) };
     shown.set(looking);
     const found = await answer.then(
-      ({ locations = [], truncated = false }): Found => ({ place, title, locations, truncated }),
-      (error: unknown): Found => ({ place, title, failure: sentenceOf(error) }),
+      (places): Found => ({ ...looking, ...placesIn(places) }),
+      (error: unknown): Found => ({ ...looking, failure: sentenceOf(error) }),
     );
     // Something else may have been looked for since.
     if (shown.get() !== looking) return found;
