@@ -1,8 +1,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename, relative, resolve } from 'node:path';
+import { basename, dirname, relative, resolve } from 'node:path';
 import { behindWrapper } from '../../lib/commands/wrapped-command.ts';
-import { isWithinDirectory } from '../../lib/path-text.ts';
 import { patchPaths } from './patch-paths.ts';
 import { scriptWritePaths } from './script-write-paths.ts';
 import { filesMatching, mask, plainText, shellWords } from './shell-words.ts';
@@ -75,12 +74,12 @@ export function shellWrites(
   variables: Shell['variables'] = new Map([['HOME', [homedir()]]]),
 ): string[] {
   if (command.length > MAX_COMMAND_LENGTH || depth > MAX_NESTED_SHELLS) return [];
-  const paths: string[] = [];
+  const paths = new Set<string>();
   const outer: Shell[] = [];
   let shell: Shell = { cwd, variables, read, files };
   let segment: ShellWord[] = [];
   const endSegment = () => {
-    paths.push(...segmentWrites(segment, shell, depth));
+    for (const path of segmentWrites(segment, shell, depth)) paths.add(path);
     segment = [];
   };
   for (const word of shellWords(command)) {
@@ -96,7 +95,7 @@ export function shellWrites(
     else if (word.value === ')') shell = outer.pop() ?? shell;
   }
   endSegment();
-  return paths;
+  return [...paths];
 }
 
 /** The words of the first command among these, the files that it writes its output to, and what it reads. */
@@ -223,10 +222,12 @@ function foundBy([name = '', ...args]: readonly string[], shell: Shell): string[
     .slice(0, tests === -1 ? undefined : tests)
     .filter((word) => !word.startsWith('-') && !ENDING.test(plainText(word)))
     .slice(texts);
-  const places = operands.length > 0 ? located(meantBy(operands, shell), shell) : [shell.cwd];
+  // They may be as many as the files, as when one search gives them to another.
+  const places = new Set(operands.length > 0 ? located(meantBy(operands, shell), shell) : [shell.cwd]);
+  const isThere = (path: string): boolean => places.has(path) || (path !== dirname(path) && isThere(dirname(path)));
   return shell.files
     .filter((file) => endings.length === 0 || endings.some((ending) => file.endsWith(ending)))
-    .filter((file) => places.some((place) => isWithinDirectory(place, file)))
+    .filter(isThere)
     .map((file) => mask(relative(shell.cwd, file)));
 }
 

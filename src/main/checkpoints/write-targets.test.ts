@@ -111,6 +111,12 @@ describe('a command is read as shells and interpreters run it', () => {
   });
 });
 
+test('a search through the files that another has found is read at once, however many they are', () => {
+  const files = Array.from({ length: 10_000 }, (_, at) => `src/part${at % 50}/${at}.ts`);
+  const command = `for f in $(grep -l x $(find src -name '*.ts')); do sed -i s/x/y/ ${'"$f" '.repeat(15)}; done`;
+  expect(toolWriteTargets('/p', part('Bash', { command }), files)).toHaveLength(files.length);
+}, 5_000);
+
 test('a script writes what its file says, and what it was called with', () => {
   const project = mkdtempSync(join(tmpdir(), 'scripts-'));
   try {
