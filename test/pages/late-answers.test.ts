@@ -103,3 +103,23 @@ test('an agent whose last model is still looked up takes back no permission that
     { harnessId: 'codex', permissionLevel: 'full_access' },
   ]);
 });
+
+test('a project that is made after its dialog was left takes nobody out of what they write', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  await page.evaluate(() => {
+    standIn.world.picked = '/home/maria';
+    standIn.held.set('project:findByPath', Promise.withResolvers());
+  });
+  await choose(page, 'New project');
+  await page.getByRole('textbox', { name: 'Name' }).fill('bakery');
+  await page.keyboard.press('Enter');
+  await soon(() => callsOf(page, 'project:findByPath')).toHaveLength(1);
+  await page.keyboard.press('Escape');
+  await message(page).click();
+  await page.keyboard.type('Half');
+  await page.evaluate(() => standIn.held.get('project:findByPath')?.resolve());
+  await threads(page).getByText('bakery').waitFor();
+  await page.keyboard.type(' up');
+  expect(await message(page).inputValue()).toBe('Half up');
+});

@@ -3,7 +3,7 @@ import { shortPath } from '../harnesses/harness-facts.ts';
 import { pathBelow } from './clone.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { FormDialog } from '../ui/form-dialog.tsx';
+import { FormDialog, type Shown } from '../ui/form-dialog.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 
 /** Asks for the name and the place of a project that begins with an empty folder. */
@@ -31,11 +31,10 @@ function Ask({ onClose }: { onClose: () => void }) {
       });
     return place.current;
   };
-  const create = async () => {
-    const from = workspace.navigation.whereabouts;
+  const create = async (isShown: Shown) => {
     const at = (await place.current) ?? (await choose());
     const project = at && (await workspace.projects.open(pathBelow(at, name)));
-    if (project) await workspace.newThread(project.id, undefined, from);
+    if (project && isShown.current) await workspace.newThread(project.id);
     return Boolean(project);
   };
   return (

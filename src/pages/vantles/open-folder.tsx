@@ -3,7 +3,7 @@ import type { PresentedVantleEntry } from '../../lib/types/vantle.ts';
 import { EntryChooser } from '../palette/entry-chooser.tsx';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { FormDialog } from '../ui/form-dialog.tsx';
+import { FormDialog, type Shown } from '../ui/form-dialog.tsx';
 import { FolderField } from './folder-field.tsx';
 import { addressOf, vantlesOf } from './vantles.ts';
 
@@ -39,10 +39,10 @@ function FolderThere({ machine, onClose }: { machine: PresentedVantleEntry; onCl
   const workspace = useWorkspace();
   const { id, name } = machine;
   const [path, setPath] = useState('~');
-  const open = async () => {
+  const open = async (isShown: Shown) => {
     // As the machine names it, and only if it is there.
     const folder = await workspace.api.invoke('vantle:listFolders', id, path.trim());
-    void workspace.beginIn(folder.path, { vantleId: id, host: addressOf(machine) });
+    if (isShown.current) void workspace.beginIn(folder.path, { vantleId: id, host: addressOf(machine) });
   };
   return (
     <FormDialog
