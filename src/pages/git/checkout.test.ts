@@ -141,7 +141,9 @@ test('why a push failed is told until its commits are there, be they pushed in a
   await push();
   expect(await told()).toHaveLength(1);
   branch.ahead = 0;
-  expect(await told()).toEqual([]);
+  // The terminal stands in the place of the Git page.
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(parts.notices.list.get()).toEqual([]);
   // There was nothing to push, so that it is done says nothing of why this failed.
   await push();
   expect(await told()).toHaveLength(1);

@@ -74,6 +74,7 @@ export class Checkout {
   readonly #patience = new Patience();
   #followers = 0;
   #conflictsToldAt = 0;
+  #newsTimer: ReturnType<typeof setInterval> | undefined;
   /** Whether what failed last is done after all, be it in a terminal. */
   #isMended: ((now: Snapshot) => boolean) | undefined;
   #lookedAt = 0;
@@ -129,7 +130,10 @@ export class Checkout {
       } catch (error) {
         this.#notices.add({ id: FAILED, kind: 'error', ...failureNotice(this, what, error) });
         // What looked done before it was tried tells nothing.
-        if (before && isMended?.(before) === false) this.#isMended = isMended;
+        if (before && isMended?.(before) === false) {
+          this.#isMended = isMended;
+          this.#lookAfterNews();
+        }
         return false;
       } finally {
         await this.refresh();
@@ -181,18 +185,34 @@ export class Checkout {
     const action = { label: 'Resolve', run: () => openGit(this.workspace, this.place) };
     this.#conflictsToldAt = Date.now();
     this.#notices.add({ id: CONFLICTS, kind: 'error', message, action });
+    this.#lookAfterNews();
+  }
+
+  /** The way out may lead through a terminal, or an agent, and then nobody has the Git page open. */
+  #lookAfterNews(): void {
+    this.#newsTimer ??= setInterval(() => {
+      if (this.#followers === 0) this.#lookIfFree();
+      if ([FAILED, CONFLICTS].some((id) => this.#notices.has(id))) return;
+      clearInterval(this.#newsTimer);
+      this.#newsTimer = undefined;
+    }, LOOK_AGAIN_MS);
+  }
+
+  get #isFree(): boolean {
+    return !document.hidden && !this.#queue.has('look') && !this.#queue.has('act');
+  }
+
+  #lookIfFree(): void {
+    if (this.#isFree && this.#patience.isDue()) void this.#queue.run('look', () => this.#lookForChanges());
   }
 
   /** Keeps the state fresh until the answer is called. */
   follow(): () => void {
-    const isFree = (): boolean => !document.hidden && !this.#queue.has('look') && !this.#queue.has('act');
-    const lookAll = (): void => void (isFree() && this.refresh());
-    const look = (): void =>
-      void (isFree() && this.#patience.isDue() && this.#queue.run('look', () => this.#lookForChanges()));
+    const lookAll = (): void => void (this.#isFree && this.refresh());
     if (this.#followers === 0 && this.#isOutdated()) this.state.set(null);
     void this.refresh().then(() => this.remote.fetchQuietly());
     this.#followers += 1;
-    const timer = setInterval(look, LOOK_AGAIN_MS);
+    const timer = setInterval(() => this.#lookIfFree(), LOOK_AGAIN_MS);
     addEventListener('focus', lookAll);
     let atWork = this.#threadsAtWork();
     const unfollow = this.workspace.threads.known.subscribe(() => {

@@ -92,6 +92,10 @@ export class Notices {
     this.list.update((list) => [...list.filter((each) => each.id !== notice.id && !isSame(each)), notice]);
   }
 
+  has(id: string): boolean {
+    return this.list.get().some((each) => each.id === this.#idOf(id));
+  }
+
   dismiss(id: string): void {
     this.#removeWhere((each) => each.id === this.#idOf(id));
   }
