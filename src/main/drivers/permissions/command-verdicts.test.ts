@@ -1092,6 +1092,10 @@ describe('a script is asked for when it reaches out of the project', () => {
     ['set -eu\nrm -rf "$OUT"/*', false],
     ['. "$(dirname "$0")/values.sh"\nrm -rf "$OUT"/*', false],
     ['export PATH=$PATH:bin\nfind . -name "$1"\nrm -rf "$OUT"/*', true],
+    ['dir="$1"\nrm -rf "$dir"/*', true],
+    ['dir="$1"\n[ -n "$dir" ] || exit 1\nrm -rf "$dir"/*', false],
+    ['clean() {\n  rm -rf "$1"/*\n}\nclean dist', false],
+    ['cd "$1"\nrm -rf *.o', false],
     ['cd $OUT && rm -rf *', true],
     ['cd "$OUT" && rm -rf *', false],
     ['OUT=dist\ncd $OUT && rm -rf *', false],
@@ -1111,6 +1115,18 @@ describe('a script is asked for when it reaches out of the project', () => {
   ])('%s', (line, isOutside) => {
     writeFileSync(join(project, 'line.sh'), line);
     expect(isAsked('sh line.sh')).toBe(isOutside);
+  });
+
+  it('with the variables that it is given', () => {
+    writeFileSync(join(project, 'line.sh'), 'OUT=${OUT:-dist}\nrm -rf "$OUT"/*');
+    writeFileSync(join(project, 'line.mk'), 'OUT ?= dist\nclean:\n\trm -rf $(OUT)/*\n');
+    for (const start of ['sh line.sh', 'make -f line.mk clean'])
+      expect([start, `OUT=dist ${start}`, `OUT=~ ${start}`, `export OUT=~ && ${start}`].map(isAsked)).toEqual([
+        false,
+        false,
+        true,
+        true,
+      ]);
   });
 });
 

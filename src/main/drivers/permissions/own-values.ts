@@ -138,11 +138,18 @@ export function withoutUnset(operand: string, texts: ReadonlySet<string>): strin
     : withoutUnset(operand.slice(use.length), texts);
 }
 
+/** As a text does that looks whether something is given, takes them one by one, or has functions with words of their own. */
+const KNOWS_WORDS =
+  /\(\s*\)\s*\{|\bfunction\s|\$#|\$\{\d:|(?:\[|test)\s[^\n\]]*(?:\$\{?\d|-[zn]\s)|\b(?:set|shift|getopts|eval|case)\b|\s-c\s/;
+
 /** The text of a script or a function that is started with these words. */
 export function withArguments(text: string, words: readonly string[]): string {
-  if (words.length === 0 || !text.includes('$')) return text;
+  if (!text.includes('$')) return text;
   // A quote among them would end one of the text.
   const given = words.map((word) => word.replace(/["'`\\]/g, ''));
   const all = given.join(' ');
-  return withOwnValues(text, [['@', all], ['*', all], ...given.map((word, at) => [`${at + 1}`, word] as const)]);
+  const values = [['@', all], ['*', all], ...given.map((word, at) => [`${at + 1}`, word] as const)] as const;
+  const filled = words.length === 0 ? text : withOwnValues(text, values);
+  // What it was not given is empty, as in `rm -rf "$1"/*`.
+  return KNOWS_WORDS.test(text) ? filled : filled.replace(/\$(?:\{[1-9]\}|[1-9])/g, '');
 }

@@ -228,7 +228,7 @@ function removedByScript(
   by: Origin,
   isShell = true,
 ): string | undefined {
-  const { words, folder, segment, searched, body } = step;
+  const { words, folder, segment, searched, variables, body } = step;
   if (folder === undefined || depth > MAX_DEPTH) return undefined;
   const [program = '', ...given] = words;
   // What runs another program out of a package has settings of its own.
@@ -245,7 +245,7 @@ function removedByScript(
     ...searched.flatMap((place) =>
       scriptsOf([`${resolvePath(folder, place)}/${program}`, ...given], folder, reader.files),
     ),
-    ...scriptsOf(words, folder, reader.files),
+    ...scriptsOf(/^g?make$/.test(program) ? [...words, ...variables] : words, folder, reader.files),
     ...[words, runner === undefined ? [] : [runner]].flatMap((started) =>
       foldersAbove(folder, reader).flatMap((place) => {
         const tool = `${place}\n${started[0]}`;
@@ -273,7 +273,7 @@ function removedByScript(
     if (refused !== undefined) return `This command uses ${refused}`;
     const secret = isTaken ? undefined : reader.secretIn(script);
     if (secret !== undefined) return `${subjectOf(origin)} ${secret}`;
-    for (const step of stepsIn(script.text, script.folder, reader)) {
+    for (const step of stepsIn([...variables, script.text].join('\n'), script.folder, reader)) {
       const found =
         harmOfStep(step, { text: script.text, by: origin, isTaken }, reader) ??
         (isCommands && origin === 'command' ? takenData(step) : undefined) ??

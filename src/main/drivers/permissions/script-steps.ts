@@ -10,6 +10,7 @@ const MAX_LATER = 8;
 /** A loop that reads what a command behind it prints, as one behind a pipe does. */
 const READING_LOOP = /\bwhile\b([^]{1,2000}?\bdone)\s{0,9}<\s{0,9}<\(([^()]{1,1000})\)/g;
 const MAX_PATH = 512;
+const VARIABLE = /^\w+=[^$`"']*$/;
 /** Of all scripts together: the user's own, as that of a version manager, may have more. */
 const MAX_STEPS = 2_500;
 
@@ -91,6 +92,8 @@ export interface Step {
   isConditional: boolean;
   /** Folders whose programs come before all others. */
   searched: readonly string[];
+  /** The variables that it is started with, as `OUT=build`. */
+  variables: readonly string[];
   /** What it runs, if it is a function of the same text. */
   body: string | undefined;
   /** The command whose output it gets. */
@@ -110,13 +113,14 @@ export function* stepsIn(text: string, folder: string, reader: FileReader): Gene
   const segments = shellSegments(written, { posix: true }) ?? [];
   const functions = functionsIn(segments);
   let searched: string[] = [];
+  const exported: string[] = [];
   let conditions = 0;
   for (const [index, segment] of segments.entries()) {
     if ((reader.steps += 1) > MAX_STEPS) return;
     if (segment.text.startsWith('(')) outer.push(at);
     const words = commandWordsOf(segment);
     if (words[0] === 'cd' || words[0] === 'pushd') {
-      const [, place = '~'] = words;
+      const [, place = /""|''/.test(segment.text) ? '.' : '~'] = words;
       // Without quotes, a variable that nobody sets leaves no operand.
       const isEmpty = place !== '/' && !segment.text.includes('"$') && withoutUnset(`${place}/`, reader.seen) === '/';
       at = enter(at, isEmpty ? '~' : place, home);
@@ -129,7 +133,10 @@ export function* stepsIn(text: string, folder: string, reader: FileReader): Gene
     conditions += segment.tokens.filter((token) => /^(?:if|case|\{)$/.test(token)).length;
     const isConditional =
       conditions > 0 || (segment.joint === '&&' && /^(?:\[|test\s)/.test(segments[index - 1]?.text ?? ''));
-    yield { words, folder: at, segment, isConditional, searched, body, source, later };
+    const ownVariables = segment.tokens.slice(0, -words.length || undefined).filter((token) => VARIABLE.test(token));
+    const variables = [...exported, ...ownVariables];
+    yield { words, folder: at, segment, isConditional, searched, variables, body, source, later };
+    if (words[0] === 'export') exported.push(...words.filter((word) => VARIABLE.test(word)));
     conditions -= segment.tokens.filter((token) => /^(?:fi|esac|\})$/.test(token)).length;
     const given = at === undefined ? undefined : givenText(segment);
     if (given !== undefined)
