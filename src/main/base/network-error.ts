@@ -25,6 +25,10 @@ export function explainSilence(error: unknown, words: string): string {
   return (reason && explainConnection(reason)) ?? words;
 }
 
+/** Where a proxy can't get to a site itself, it answers with another status. */
+export const isRefusedByProxy = (error: unknown): boolean =>
+  withCauses(error).some(({ message }) => /Proxy response \(4\d\d\)/.test(String(message)));
+
 /** For a program that tells of its failed request in words alone, and names the reason among them. */
 export function isNetworkErrorText(text: string): boolean {
   return (text.match(/\b[A-Z][A-Z_]+\b/g) ?? []).some((code) => NETWORK_ERROR_CODES.test(code));

@@ -1,3 +1,8 @@
+import { execFile } from 'node:child_process';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { promisify } from 'node:util';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ConnectivityService } from './connectivity-service.ts';
 
@@ -62,4 +67,25 @@ test('news during a look causes one more, and a stopped service hears none', asy
   answers[2]?.reject(new Error('No network'));
   await vi.advanceTimersByTimeAsync(60_000);
   expect([answers.length, service.isOffline()]).toEqual([3, false]);
+});
+
+test.each([
+  [403, true],
+  [407, true],
+  [502, false],
+])('a proxy that answers %i for the site that is asked: online is %s', async (status, isOnline) => {
+  vi.useRealTimers();
+  const proxy = createServer().on('connect', (_request, client) => client.end(`HTTP/1.1 ${status} No\r\n\r\n`));
+  await once(proxy.listen(0, '127.0.0.1'), 'listening');
+  // The proxy is the whole process's.
+  const program = `
+    import { followProxySettings } from '../base/proxy-settings.ts';
+    import { answersByHttps } from './connectivity-service.ts';
+    followProxySettings();
+    console.log(await answersByHttps(10_000));`;
+  const { stdout } = await promisify(execFile)(process.execPath, ['--input-type=module', '--eval', program], {
+    cwd: import.meta.dirname,
+    env: { HTTPS_PROXY: `127.0.0.1:${(proxy.address() as AddressInfo).port}` },
+  }).finally(() => proxy.close());
+  expect(stdout.trim()).toBe(String(isOnline));
 });

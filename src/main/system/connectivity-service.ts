@@ -2,6 +2,7 @@ import { Resolver } from 'node:dns/promises';
 import { withTimeout } from '../../lib/async/timing.ts';
 import { Logger } from '../base/logger.ts';
 import type { Log } from '../base/logger.ts';
+import { isRefusedByProxy } from '../base/network-error.ts';
 
 const PROBE_TIMEOUT_MS = 4_000;
 const SIGNAL_DEDUPE_MS = 1_000;
@@ -148,8 +149,13 @@ async function probeDeviceConnectivity(timeoutMs: number): Promise<boolean> {
       resolver.cancel();
     }
   }
+  return answersByHttps(timeoutMs);
+}
+
+/** A proxy that refuses this one site, or wants a password, is the way out all the same: it may let others through, or say why not. */
+export function answersByHttps(timeoutMs: number): Promise<boolean> {
   return fetch(HTTPS_PROBE_URL, { method: 'HEAD', signal: AbortSignal.timeout(timeoutMs) }).then(
     ({ ok }) => ok,
-    () => false,
+    isRefusedByProxy,
   );
 }

@@ -49,9 +49,10 @@ export function handleProviderFailure(host: ChatEngine, sessionId: string, told:
   return settleFailure(host, sessionId, issue);
 }
 
-/** Harnesses word a lost connection in their own ways. A failure that no waiting cures stays what it is. */
+/** Harnesses word a lost connection in their own ways. What a provider answered, or no waiting cures, stays what it is. */
 function asConnectionWaitIssue(host: ChatEngine, sessionId: string, issue: ProviderIssue): ProviderIssue {
-  return issue.kind === 'unknown' && issue.retryable && isOffline(host, sessionId)
+  const { kind, retryable, statusCode } = issue;
+  return kind === 'unknown' && retryable && statusCode === undefined && isOffline(host, sessionId)
     ? { ...issue, kind: 'network' }
     : issue;
 }
