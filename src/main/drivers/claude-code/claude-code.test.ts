@@ -100,7 +100,8 @@ test('a command in the background is left running until it is known to have ende
     const [event] = mapClaudeCodeRecord(record, context)?.events ?? [];
     if (event?.type !== 'message.part.updated' || event.part.type !== 'tool') return undefined;
     session.messages = session.messages.map((message) => ({ ...message, parts: [event.part] }));
-    return [event.part.state.status, event.part.state.metadata?.['leftRunning']];
+    const { status, error, metadata } = event.part.state;
+    return [status, metadata?.['leftRunning'] ?? error];
   };
   const content = [{ type: 'tool_result', tool_use_id: 'c', content: 'Command running in background with ID: b1.' }];
   const end = { type: 'system', subtype: 'task_notification', tool_use_id: 'c' };
@@ -109,7 +110,7 @@ test('a command in the background is left running until it is known to have ende
     true,
   ]);
   expect(hear({ ...end, status: 'stopped' }), 'by the next program, which knows nothing of it').toBeUndefined();
-  expect(hear({ ...end, status: 'failed' })).toEqual(['error', undefined]);
+  expect(hear({ ...end, status: 'failed', summary: 'Exit code 1' })).toEqual(['error', 'Exit code 1']);
 });
 
 test('what works in the background can report and ask, however long an answer takes', () => {

@@ -328,10 +328,13 @@ function toolResult(
 }
 
 /** A command in the background is over. One that outlived its program is told as stopped, whatever became of it. */
-function commandEnd(part: ToolPart, { status }: UnknownRecord, sessionId: string): CliParseResult | null {
-  const { leftRunning, ...metadata } = part.state.metadata ?? {};
+function commandEnd(part: ToolPart, record: UnknownRecord, sessionId: string): CliParseResult | null {
+  const { status, summary } = record;
+  const { metadata: { leftRunning, ...metadata } = {}, output, ...started } = part.state;
   if (!leftRunning || (status !== 'completed' && status !== 'failed')) return null;
-  const state = { ...part.state, metadata, status: status === 'failed' ? ('error' as const) : ('completed' as const) };
+  // Its output only told that it had begun.
+  const end = status === 'failed' ? { status: 'error' as const, error: String(summary) } : { output };
+  const state = { ...started, metadata, ...withoutAbsent(end) };
   return { events: [{ type: 'message.part.updated', sessionId, part: { ...part, state } }] };
 }
 

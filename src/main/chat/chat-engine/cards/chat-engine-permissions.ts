@@ -21,7 +21,7 @@ import {
 } from '../../../../lib/types/permission.ts';
 import type { PermissionAnswer, PermissionDecision, PermissionReply } from '../../../../lib/types/permission.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
-import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
+import { isRecord, validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
 import { isLedByUser } from '../../../../lib/workspace/thread-roles.ts';
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
@@ -242,7 +242,12 @@ export class ChatEnginePermissions extends EngineUnit {
     const { permissionLevel = root.permissionLevel } = this.host.state.childSessions.get(request.sessionId) ?? {};
     const session = { ...root, permissionLevel };
     const replaced = new Set<string>();
-    const policy = await this.#policyOf(session, request.sessionId, (path) => replaced.add(path));
+    const { input } = request.metadata;
+    const policy = await this.#policyOf(session, {
+      askingSession: request.sessionId,
+      onReplaced: (path) => replaced.add(path),
+      mayOutliveTurn: isRecord(input) && input['run_in_background'] === true,
+    });
     const asked = policyRequestOf(request);
     const decision = policy.evaluate(asked);
     if (!isRemoteVantleId(session.activeTurnVantleId))
@@ -264,13 +269,16 @@ export class ChatEnginePermissions extends EngineUnit {
 
   async #policyOf(
     session: SessionRecord,
-    askingSession = session.sessionId,
-    onReplaced?: (path: string) => void,
+    {
+      askingSession = session.sessionId,
+      onReplaced,
+      mayOutliveTurn = false,
+    }: { askingSession?: string; onReplaced?: (path: string) => void; mayOutliveTurn?: boolean } = {},
   ): Promise<PermissionPolicy> {
     const [scope, config, history] = await Promise.all([
       chatPermissionScope(this.host, session),
       this.host.storage.getConfig(),
-      permissionHistory(this.host, session),
+      permissionHistory(this.host, session, mayOutliveTurn),
     ]);
     return new PermissionPolicy({
       projectRoot: session.projectPath,

@@ -344,6 +344,24 @@ test('a file that a running program writes to is replaced with leave only', asyn
   await vi.waitFor(() => expect(claude.replyPermission).toHaveBeenCalledTimes(2));
 });
 
+test('what a command in the background may replace after the end of its turn is replaced with leave only', async () => {
+  await using fixture = await app();
+  const { claude, project, engine } = fixture;
+  for (const name of ['week.csv', 'clean.csv']) await writeFile(join(project, name), name);
+  const turn = { projectId: TEST_PROJECT, threadId: 't-one', projectPath: project, label: '', sourceMessageId: 'm' };
+  const { before } = await engine.checkpointManager.beginTurn({ ...turn, includeGitMetadata: false });
+  before.files['week.csv'] = { path: 'week.csv', hash: 'w', size: 8, binary: false };
+  const ask = (id: string, input: object) =>
+    claude.ask({ sessionId: 'one', id, patterns: [], metadata: { tool: 'Bash', input } });
+  ask('now', { command: 'mv clean.csv week.csv' });
+  await vi.waitFor(() => expect(claude.replyPermission).toHaveBeenCalledOnce());
+  ask('new', { command: 'cp clean.csv copy.csv', run_in_background: true });
+  await vi.waitFor(() => expect(claude.replyPermission).toHaveBeenCalledTimes(2));
+  ask('later', { command: 'mv clean.csv week.csv', run_in_background: true });
+  const [card] = await fixture.cards('t-one', 1);
+  expect(card?.policy?.reason).toContain("writes over what Undo can't bring back");
+});
+
 test("the app's own tools ask by themselves; no other call passes by naming one", async () => {
   await using fixture = await app();
   const { claude, engine } = fixture;

@@ -29,12 +29,13 @@ export interface PermissionPast {
   turnId?: string;
 }
 
-/** What was said before, and what Undo has of the project. */
+/** What was said before, and what Undo has of the project. It knows nothing of what is changed after the turn's end. */
 export async function permissionHistory(
   host: ChatEngine,
   { projectId, threadId, projectPath }: SessionRecord,
+  mayOutliveTurn: boolean,
 ): Promise<Pick<PermissionPolicyOptions, 'refused' | 'addresses' | 'brought' | 'isLostWithoutUndo'>> {
-  const turn = await runningTurn(host, projectId, threadId).catch(() => null);
+  const turn = await runningTurn(host, projectId, threadId, mayOutliveTurn).catch(() => null);
   const past = await pastOf(host, threadId);
   // The next turn begins with a copy of it.
   if (turn && past.turnId !== turn.id) {
@@ -48,6 +49,7 @@ export async function permissionHistory(
     brought,
     ...(turn && {
       isLostWithoutUndo: (path, isReplaced) =>
+        (mayOutliveTurn && foundThere(turn, relative(projectPath, path))) ||
         lostWithoutUndo(turn.before, relative(projectPath, path)).some((lost) => {
           const file = fileAt(turn.before, lost.path);
           return !file || !wouldComeBack(new StorageCheckpointBlobStore(projectId), file, projectPath, isReplaced);
@@ -56,16 +58,22 @@ export async function permissionHistory(
   };
 }
 
-/** With the large files that it found. */
+/** With the large files that it found, or with every file. */
 async function runningTurn(
   { checkpointManager }: ChatEngine,
   projectId: string,
   threadId: string,
+  isWhole: boolean,
 ): Promise<TurnCheckpoint | null> {
+  if (isWhole) return checkpointManager.getActive(projectId, threadId);
   const turn = await checkpointManager.getActive(projectId, threadId, []);
   const large = turn?.before.unkept?.flatMap(({ path, reason }) => (reason === 'large' ? path : [])) ?? [];
   return large.length > 0 ? checkpointManager.getActive(projectId, threadId, large) : turn;
 }
+
+/** Whether the turn found this file, or any in this folder. */
+const foundThere = ({ before }: TurnCheckpoint, path: string): boolean =>
+  fileAt(before, path) !== undefined || Object.keys(before.files).some((each) => each.startsWith(`${path}/`));
 
 /** A push to such an address asks, whichever command makes it. */
 export async function noteAddresses(
