@@ -95,7 +95,7 @@ export function CommentForm({
   ...field
 }: FormProps) {
   const { repository } = field;
-  const [text = '', setText] = useDraft(repository, draftKey);
+  const [text = '', setText, settle] = useDraft(repository, draftKey);
   const [isSending, setIsSending] = useState(false);
   const [sent, setSent] = useUntilRead<string>(conversation);
   const failure = useFormFailure();
@@ -107,7 +107,7 @@ export function CommentForm({
     try {
       await onSend(text);
       setSent(text);
-      if (repository.drafts.get()[draftKey] === text) setText(undefined);
+      settle();
     } catch (error) {
       failure.tell(error);
     }

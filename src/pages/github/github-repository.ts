@@ -107,13 +107,18 @@ export function repositoryOf(workspace: Workspace, projectId: string, target: Re
 export function useDraft(
   { drafts }: GitHubRepository,
   key: string,
-): [string | undefined, (text: string | undefined) => void] {
+): [text: string | undefined, set: (text: string | undefined) => void, settle: () => void] {
+  const text = useSelected(drafts, (all) => all[key]);
   const set = useCallback(
     (text: string | undefined) =>
       drafts.update(({ [key]: _before, ...others }) => (text === undefined ? others : { ...others, [key]: text })),
     [drafts, key],
   );
-  return [useSelected(drafts, (all) => all[key]), set];
+  /** After it was sent: what was written since then is for the next. */
+  const settle = () => {
+    if (drafts.get()[key] === text) set(undefined);
+  };
+  return [text, set, settle];
 }
 
 export interface RepositoryProps {

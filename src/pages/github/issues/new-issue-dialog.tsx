@@ -7,8 +7,8 @@ import { MarkdownField } from '../comment-form.tsx';
 import { type RepositoryProps, useDraft } from '../github-repository.ts';
 
 export function NewIssueDialog({ repository, onClose }: RepositoryProps & { onClose: (opened?: number) => void }) {
-  const [title = '', setTitle] = useDraft(repository, 'new issue title');
-  const [body = '', setBody] = useDraft(repository, 'new issue body');
+  const [title = '', setTitle, settleTitle] = useDraft(repository, 'new issue title');
+  const [body = '', setBody, settleBody] = useDraft(repository, 'new issue body');
   const [labels, setLabels] = useState<string[]>([]);
   const [assignees, setAssignees] = useState<string[]>([]);
   const opened = useRef<number>(undefined);
@@ -16,8 +16,8 @@ export function NewIssueDialog({ repository, onClose }: RepositoryProps & { onCl
     const issue = { title, body, labels, assignees };
     const { number } = await repository.send(() => repository.api.invoke('issue:create', repository.projectId, issue));
     opened.current = number;
-    setTitle(undefined);
-    setBody(undefined);
+    settleTitle();
+    settleBody();
   };
   return (
     <FormDialog

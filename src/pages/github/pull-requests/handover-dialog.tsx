@@ -32,14 +32,14 @@ export function HandoverDialog({
   onClose,
 }: PullProps & { handover: Handover; onClose: () => void }) {
   const [settings, setSettings] = useAgentChoice(repository);
-  const [wishes = '', setWishes] = useDraft(repository, `handover ${detail.number}`);
+  const [wishes = '', setWishes, settle] = useDraft(repository, `handover ${detail.number}`);
   const looked = useAnswer('', () => checkoutOfBranch(repository, detail));
   const own = looked?.value;
   const [chosen, choose] = useState<'own' | 'new'>(handover.kind === 'triage' ? 'new' : 'own');
   const submit = async () => {
     const checkout = (chosen === 'own' && own) || (await makeReviewWorktree(repository, detail));
     const isStarted = await startAgent(repository, detail, handover, { checkout, settings, wishes });
-    if (isStarted) setWishes(undefined);
+    if (isStarted) settle();
     return isStarted;
   };
   return (

@@ -205,7 +205,7 @@ function useSeenHead({ headSha }: PullRequestDetail): [seen: string, tell: () =>
 
 function ReviewDialog({ repository, bundle: { detail }, onClose }: DialogProps) {
   const [seenHead, tellOfCommits] = useSeenHead(detail);
-  const [text = '', setText] = useDraft(repository, `review ${detail.number}`);
+  const [text = '', setText, settle] = useDraft(repository, `review ${detail.number}`);
   const [verdict, setVerdict] = useState<ReviewEvent>('COMMENT');
   const submit = async () => {
     const { api, args } = repository;
@@ -216,7 +216,7 @@ function ReviewDialog({ repository, bundle: { detail }, onClose }: DialogProps) 
       throw new Error('It has new commits. Look at them, and send the review again.');
     }
     await repository.send(() => api.invoke('pr:review', ...args, detail.number, verdict, text));
-    setText(undefined);
+    settle();
   };
   return (
     <FormDialog
@@ -243,8 +243,8 @@ function MergeDialog({
   const [seenHead, tellOfCommits] = useSeenHead(bundle.detail);
   const branches = useAnswer('', () => repository.api.invoke('git:branches', repository.projectId))?.value;
   const local = branches?.find(({ name, upstream }) => name === headRef && upstream === `origin/${headRef}`);
-  const [title = '', setTitle] = useDraft(repository, `merge title ${number}`);
-  const [message = '', setMessage] = useDraft(repository, `merge message ${number}`);
+  const [title = '', setTitle, settleTitle] = useDraft(repository, `merge title ${number}`);
+  const [message = '', setMessage, settleMessage] = useDraft(repository, `merge message ${number}`);
   const merge = async () => {
     const { api, args } = repository;
     try {
@@ -255,8 +255,8 @@ function MergeDialog({
       repository.refresh();
       throw error;
     }
-    setTitle(undefined);
-    setMessage(undefined);
+    settleTitle();
+    settleMessage();
     onMerged();
   };
   return (

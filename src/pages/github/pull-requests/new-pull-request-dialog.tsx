@@ -55,8 +55,8 @@ function Form({
   onClose,
 }: Omit<Props, 'scope'> & { checkout: Checkout; snapshot: Snapshot; trunk: string }) {
   const { api, projectId, scope, workspace } = checkout;
-  const [title = '', setTitle] = useDraft(repository, 'new title');
-  const [body = '', setBody] = useDraft(repository, 'new description');
+  const [title = '', setTitle, settleTitle] = useDraft(repository, 'new title');
+  const [body = '', setBody, settleBody] = useDraft(repository, 'new description');
   // What is written belongs to the branches that it was written for, whatever is checked out by then.
   const [kept = '', keep] = useDraft(repository, 'new branches');
   const [keptHead, keptBase] = kept.split(' ').filter((kept) => branches.some(({ name }) => name === kept));
@@ -118,10 +118,11 @@ function Form({
     const { number } = await repository.send(() =>
       api.invoke('pr:create', projectId, { title, body, head, base, draft: isDraft }, scope),
     );
-    setTitle(undefined);
-    setBody(undefined);
+    settleTitle();
+    settleBody();
     // The form goes before its effect could do so.
-    keep(undefined);
+    const now = repository.drafts.get();
+    if (!now['new title'] && !now['new description']) keep(undefined);
     if (isShown.current) onClose(number);
     else
       workspace.notices.add({
