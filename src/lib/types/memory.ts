@@ -76,6 +76,8 @@ export interface MemoryProposal extends MemoryOwners {
   status: MemoryProposalStatus;
   /** The conversation in which it was said, and which offers it. */
   learnedIn?: string;
+  /** The user's message there that said it. */
+  learnedFrom?: string;
 }
 
 /** What the makers of an entry or a proposal may leave out. */

@@ -26,11 +26,11 @@ const rule = (content: string, fields: Partial<MemoryDecision> = {}): MemoryDeci
 class Deciding extends ScriptedDriver {
   answers: (MemoryDecision | string)[] = [];
   asked: string[] = [];
-  whileAsked: () => Promise<void> = async () => undefined;
+  whileAsked: (signal?: AbortSignal) => Promise<void> = async () => undefined;
 
   override async provideCheapModel(_path?: string, request?: CheapModelRequest): Promise<CheapModelResult> {
     this.asked.push(request?.prompt ?? '');
-    await this.whileAsked();
+    await this.whileAsked(request?.signal);
     const answer = this.answers.shift();
     const text = typeof answer === 'string' ? answer : answer && JSON.stringify(answer);
     const isUsable = text !== undefined && request?.validateResponse?.(text) != null;
@@ -47,14 +47,15 @@ async function start(decide?: VerdaneDecisionService['decide']) {
   const { engine } = running;
   const memory = new MemoryService(engine.storage, engine.log);
   const usage = new AuxiliaryUsage();
-  const broadcastAppToast = vi.fn();
+  const [broadcastAppToast, dismissAppToast] = [vi.fn(), vi.fn()];
   engine.state.memoryService = usage;
   const verdane = {
     decide: decide ?? (async () => ({ status: 'not-configured' })),
     getStatus: async () => ({ hasKey: decide !== undefined, availability: 'ready' }),
   } as unknown as VerdaneDecisionService;
-  const unit = new ChatEngineMemory(engine, { memory, verdane, usage, toasts: { broadcastAppToast } });
+  const unit = new ChatEngineMemory(engine, { memory, verdane, usage, toasts: { broadcastAppToast, dismissAppToast } });
   engine.addUnits({ memory: unit });
+  engine.messagesDeleted.add((thread, messages) => unit.forgetMessages(thread, new Set(messages.map(({ id }) => id))));
   const waiting = async () => (await memory.proposals.getPendingProposals(TEST_PROJECT)).map(({ content }) => content);
   const deferred = () => memory.extraction.readDeferredExtractions(TEST_PROJECT);
   /** In a thread of its own, so that none waits for another. */
@@ -118,6 +119,43 @@ test('what waits for a model goes to no other provider, and with its thread', as
   }
   await pause(50);
   expect([await deferred(), await waiting(), driver.asked.length]).toEqual([[], ['Never use floats'], 4]);
+});
+
+test('what was deleted or written anew is neither offered nor asked about any more', async () => {
+  const running = await start();
+  await using _ = running;
+  const { driver, engine, waiting, deferred, say } = running;
+  const said = async (threadId: string) =>
+    (await engine.threadManager.loadMessageRecords(TEST_PROJECT, threadId)).find(({ role }) => role === 'user')!.id;
+  const remove = async (threadId: string) =>
+    engine.units['threads-delete'].deleteMessages(TEST_PROJECT, threadId, await said(threadId), 'single');
+  const undecided = await say('Always write tests first');
+  await expect.poll(deferred).toHaveLength(1);
+  await remove(undecided);
+  expect(await deferred()).toEqual([]);
+
+  driver.answers = [rule('The fee is 40 euros'), rule('The fee is 45 euros')];
+  const offered = await say('Always remember that the fee is 40 euros');
+  await expect.poll(waiting).toEqual(['The fee is 40 euros']);
+  await engine.units['threads-delete'].replaceFrom(TEST_PROJECT, offered, await said(offered), 'anew', (instead) =>
+    engine.sendPrompt(TEST_PROJECT, offered, SETTINGS, 'Always remember that the fee is 45 euros', {
+      ...instead,
+      userMessageId: 'anew',
+    }),
+  );
+  await expect.poll(waiting).toEqual(['The fee is 45 euros']);
+
+  driver.answers = [rule('Never use tabs')];
+  const ended = Promise.withResolvers<unknown>();
+  driver.whileAsked = async (signal) => {
+    const [newest] = await engine.threadManager.listThreads(TEST_PROJECT);
+    const stopped = vi.waitUntil(() => signal?.aborted);
+    ended.resolve(Promise.all([remove(newest!.id), stopped]));
+    await stopped;
+  };
+  await say('Never use tabs in this code');
+  await ended.promise;
+  expect([await deferred(), await waiting()]).toEqual([[], ['The fee is 45 euros']]);
 });
 
 test('what a thread taught is remembered though it was archived since, and not of one that is being deleted', async () => {

@@ -24,7 +24,7 @@ import { isAssistantSetupThread } from '../../lib/workspace/thread-roles.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../chat/chat-engine/engine-unit.ts';
 import { composeMemoryUserInput } from '../chat/chat-engine/pure/document-repair.ts';
-import { askAside } from '../chat/chat-engine/threads/asides.ts';
+import { askAside, endAsides } from '../chat/chat-engine/threads/asides.ts';
 import { resolveAuxiliaryRoute } from '../chat/chat-engine/providers/assigned-route.ts';
 import type { AppToasts } from '../system/app-toasts.ts';
 import type { AuxiliaryUsage } from './auxiliary-usage.ts';
@@ -51,7 +51,7 @@ interface Services {
   memory: MemoryService;
   verdane: VerdaneDecisionService;
   usage: AuxiliaryUsage;
-  toasts: Pick<AppToasts, 'broadcastAppToast'>;
+  toasts: Pick<AppToasts, 'broadcastAppToast' | 'dismissAppToast'>;
 }
 
 /** What models are asked with, and on whose account. */
@@ -67,6 +67,8 @@ interface DecidedTurn {
   previousUserMessage?: string;
   projectId: string;
   threadId: string;
+  /** The user's. */
+  messageId?: string;
   parentTurnId: string;
 }
 
@@ -112,7 +114,7 @@ export class ChatEngineMemory extends EngineUnit {
     assistantResponse: string,
     projectId: string,
     threadId: string,
-    parentTurnId: string,
+    messageId: string,
     driver: AgentDriver,
     projectPath: string,
     settings: ThreadSettings,
@@ -140,10 +142,11 @@ export class ChatEngineMemory extends EngineUnit {
       ...(previousUserMessage && { previousUserMessage }),
       projectId,
       threadId,
+      messageId,
     };
     let decision: MemoryDecision | undefined;
     try {
-      decision = await this.#generateMemoryProposal({ ...turn, parentTurnId }, asker);
+      decision = await this.#generateMemoryProposal({ ...turn, parentTurnId: messageId }, asker);
     } catch (error) {
       const reason = errorText(error);
       this.host.log.dev('Memory decision unavailable; queued for retry', { harnessId: driver.id, error: reason });
@@ -160,7 +163,15 @@ export class ChatEngineMemory extends EngineUnit {
     await this.#drainDeferredMemoryExtractions(asker, projectId);
   }
 
-  /** Rejects when nobody could decide. Nothing is decided for a thread that is deleted. */
+  /** These messages are deleted: no model is asked about them any more, and what they taught is no longer offered. */
+  async forgetMessages({ projectId, id }: Thread, messages: ReadonlySet<string>): Promise<void> {
+    await endAsides(this.host, id, messages);
+    await this.#memory.extraction.forgetThread(projectId, id, messages);
+    if (await this.#memory.proposals.forgetMessages(projectId, messages))
+      this.#toasts.dismissAppToast(MEMORY_PROPOSAL_NOTICE);
+  }
+
+  /** Rejects when nobody could decide. Nothing is decided for a thread or message that is deleted. */
   #generateMemoryProposal(turn: DecidedTurn, asker: Asker): Promise<MemoryDecision | undefined> {
     return askAside(
       this.host,
@@ -228,6 +239,7 @@ export class ChatEngineMemory extends EngineUnit {
     input: MemorySubmitInput,
     projectId: string,
     threadId: string,
+    learnedFrom?: string,
   ): Promise<MemorySubmitResult> {
     const thread = await this.host.threadManager.getThread(projectId, threadId);
     if (thread && isAssistantSetupThread(thread))
@@ -271,7 +283,12 @@ export class ChatEngineMemory extends EngineUnit {
         scopes: waiting.scopes,
         message: 'This memory proposal is already awaiting user approval.',
       };
-    const proposal = await proposals.createProposal(label, content, { ...options, ...owners, learnedIn: threadId });
+    const proposal = await proposals.createProposal(label, content, {
+      ...options,
+      ...owners,
+      learnedIn: threadId,
+      ...(learnedFrom && { learnedFrom }),
+    });
     this.#toasts.broadcastAppToast({
       id: MEMORY_PROPOSAL_NOTICE,
       message: `${APP_NAME} found a preference worth remembering. Review it before saving.`,
@@ -366,7 +383,7 @@ export class ChatEngineMemory extends EngineUnit {
 
   async #submitDecision(
     { propose, title, content, category, priority, scope }: MemoryDecision,
-    { projectId, threadId }: { projectId: string; threadId: string },
+    { projectId, threadId, messageId }: Omit<DecidedTurn, 'parentTurnId'>,
     { driver, settings: { providerId, modelId } }: Asker,
   ): Promise<void> {
     if (!propose || !(await this.host.threadManager.getThread(projectId, threadId))) return;
@@ -382,6 +399,7 @@ export class ChatEngineMemory extends EngineUnit {
       },
       projectId,
       threadId,
+      messageId,
     );
   }
 }

@@ -30,6 +30,9 @@ export function installMemory(core: Core, utilities: Utilities | undefined): Ins
     await forget(projectId, threadId);
     await (await memory.get()).memory.extraction.forgetThread(projectId, threadId);
   });
+  chatEngine.messagesDeleted.add(async (thread, messages) =>
+    (await memory.get()).unit.forgetMessages(thread, new Set(messages.map(({ id }) => id))),
+  );
   core.hooks.projectDeleted.add((projectId) => forget(projectId));
   core.hooks.assistantDeleted.add(async (assistantId) => (await memory.get()).memory.forgetAssistant(assistantId));
   return { memory, usage };

@@ -57,6 +57,8 @@ export interface DeferredMemoryExtraction {
   id: string;
   projectId?: string;
   threadId?: string;
+  /** The user's. */
+  messageId?: string;
   userMessage: string;
   assistantResponse: string;
   previousUserMessage?: string;
@@ -69,7 +71,7 @@ export interface DeferredMemoryExtraction {
 
 type DeferredInput = Pick<
   DeferredMemoryExtraction,
-  'userMessage' | 'assistantResponse' | 'previousUserMessage' | 'reason' | 'projectId' | 'threadId'
+  'userMessage' | 'assistantResponse' | 'previousUserMessage' | 'reason' | 'projectId' | 'threadId' | 'messageId'
 >;
 
 type ReadMemory = (owners: MemoryOwners) => Promise<{ enabled: boolean; entries: readonly MemoryEntry[] }>;
@@ -108,7 +110,7 @@ export class MemoryExtraction {
     if (!isWorthAsking) return skipped('no-candidate', candidates);
 
     const limits = readMemoryExtractionLimits();
-    const context = `${owners.projectId ?? ''}:${owners.threadId ?? ''}`;
+    const context = contextOf(owners);
     const last = this.#lastExtractionAt.get(context);
     if (last !== undefined && now - last < limits.debounceMs) return skipped('debounced', candidates);
     let window = this.#windows.get(context);
@@ -173,10 +175,13 @@ export class MemoryExtraction {
     });
   }
 
-  /** Its conversation is deleted. */
-  async forgetThread(projectId: string, threadId: string): Promise<void> {
+  /** Its conversation is deleted, or these messages of it. */
+  async forgetThread(projectId: string, threadId: string, messages?: ReadonlySet<string>): Promise<void> {
+    // What is written in their place is looked at however soon it comes.
+    this.#lastExtractionAt.delete(contextOf({ projectId, threadId }));
     const queue = this.#queues.of(projectId);
-    const isKept = (item: DeferredMemoryExtraction): boolean => item.threadId !== threadId;
+    const isKept = (item: DeferredMemoryExtraction): boolean =>
+      item.threadId !== threadId || (messages !== undefined && !messages.has(item.messageId ?? ''));
     if (!(await queue.read()).every(isKept)) await queue.update((stored) => stored.filter(isKept));
   }
 
@@ -203,6 +208,8 @@ export function readMemoryExtractionLimits(
     maxExtractionsPerWindow: given('RERORUV_MEMORY_MAX_PER_WINDOW', maxExtractionsPerWindow),
   };
 }
+
+const contextOf = ({ projectId = '', threadId = '' }: MemoryOwners): string => `${projectId}:${threadId}`;
 
 function skipped(reason: MemoryExtractionDecision['reason'], candidates: MemoryCandidate[]): MemoryExtractionDecision {
   return { run: false, candidates, reason, userInput: '', assistantInput: '', inputTokens: 0 };

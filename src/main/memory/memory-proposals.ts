@@ -1,14 +1,13 @@
 import { memoryLocationForScopes } from '../../lib/memory/memory-scopes.ts';
 import { MEMORY_LIMITS, type MemoryProposal } from '../../lib/types/memory.ts';
 import type { Log } from '../base/logger.ts';
+import type { JsonStore } from '../storage/json-store.ts';
 import type { MemoryStorage } from './memory-files.ts';
 import { MemoryQueues } from './memory-queues.ts';
 import { checkNewMemory, isSameMemory, normalizeStoredProposal, type UncheckedMemory } from './memory-records.ts';
 import { newMemoryId } from './memory-text.ts';
 
-export interface NewProposal extends UncheckedMemory {
-  learnedIn?: string;
-}
+export interface NewProposal extends UncheckedMemory, Pick<MemoryProposal, 'learnedIn' | 'learnedFrom'> {}
 
 /** What was found worth remembering and waits for the user: one queue for each container, and one for what several share. */
 export class MemoryProposals {
@@ -43,6 +42,7 @@ export class MemoryProposals {
         expiresAt: now + MEMORY_LIMITS.proposalExpiryMs,
         status: 'pending',
         ...(options.learnedIn && { learnedIn: options.learnedIn }),
+        ...(options.learnedFrom && { learnedFrom: options.learnedFrom }),
       };
       return [...queue, proposal];
     });
@@ -85,6 +85,17 @@ export class MemoryProposals {
       return isFound ? queue.map((each) => (each.id === id ? { ...each, status: 'rejected' } : each)) : undefined;
     });
     return isFound;
+  }
+
+  /** The messages that said it are deleted. Answers whether there was any. */
+  async forgetMessages(projectId: string, messages: ReadonlySet<string>): Promise<boolean> {
+    const isKept = ({ learnedFrom = '' }: MemoryProposal): boolean => !messages.has(learnedFrom);
+    const forget = async (queue: JsonStore<MemoryProposal[]>): Promise<boolean> => {
+      if ((await queue.read()).every(isKept)) return false;
+      await queue.update((stored) => stored.filter(isKept));
+      return true;
+    };
+    return (await Promise.all([undefined, projectId].map((id) => forget(this.#queues.of(id))))).includes(true);
   }
 }
 

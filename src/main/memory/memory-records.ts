@@ -126,6 +126,7 @@ export function normalizeStoredProposal(value: unknown, now = Date.now()): Memor
           ? 'pending'
           : assertEnum(record['status'], MEMORY_PROPOSAL_STATUSES, 'Proposal status'),
       ...(record['learnedIn'] !== undefined && { learnedIn: validateEntityId(record['learnedIn'], 'Proposal thread') }),
+      ...(typeof record['learnedFrom'] === 'string' && { learnedFrom: record['learnedFrom'] }),
     };
   } catch {
     return undefined;

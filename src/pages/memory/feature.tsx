@@ -6,6 +6,9 @@ import { rememberedOf } from './remembered.ts';
 
 export const memory: Feature = {
   start: (workspace) => {
+    workspace.api.on('app:toast:dismiss', (id) => {
+      if (id === MEMORY_PROPOSAL_NOTICE) rememberedOf(workspace).changed();
+    });
     workspace.api.on('app:toast', ({ id, action }) => {
       if (id !== MEMORY_PROPOSAL_NOTICE) return;
       rememberedOf(workspace).changed();
