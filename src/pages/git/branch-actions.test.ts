@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { GitBranch } from '../../lib/types/source-control/git.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Asked } from '../state/questions.ts';
+import { Notices } from '../state/notices.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { leavingBranch, offeredBranches, reachableBranches, standingOf, switchTo } from './branch-actions.ts';
 import { discard } from './change-actions.ts';
@@ -58,6 +59,33 @@ test.each([
   checkout.state.set({ status: { branch: 'main' }, recent: [], branches: [local, ...theirs] } as unknown as Snapshot);
   switchTo(checkout, theirs.find((each) => each.remote === remote) as GitBranch);
   expect(invoke.mock.calls).toEqual([call]);
+});
+
+test.each([
+  ['a hook after it', 'next', 1],
+  ['changes in its way, until it is done in a terminal', 'main', 0],
+])('a switch that failed for %s is told', async (_why, left, stays) => {
+  const failed = { ok: false, error: 'The packages could not be installed.', kind: 'unknown' };
+  let branch = 'main';
+  const invoke = async (channel: string) => {
+    if (channel === 'git:checkout') branch = left;
+    return channel === 'git:checkout' ? failed : channel === 'git:status' ? { branch, conflicted: [] } : [];
+  };
+  const workspace = {
+    api: { invoke },
+    notices: new Notices(),
+    projects: { readBranches() {} },
+    scopes: { boards: { get: () => new Map([['p', { buckets: [] }]]) } },
+    threads: { known: { get: () => new Map() } },
+  } as unknown as Workspace;
+  const checkout = new Checkout(workspace, { projectId: 'p' });
+  await checkout.refresh();
+  switchTo(checkout, { kind: 'local', name: 'next' } as GitBranch);
+  await vi.waitFor(() => expect(workspace.notices.list.get()).toMatchObject([{ message: failed.error }]));
+  await vi.waitFor(() => expect(checkout.busy.get()).toBe(null));
+  branch = 'next';
+  await checkout.refresh();
+  expect(workspace.notices.list.get()).toHaveLength(stays);
 });
 
 test.each([

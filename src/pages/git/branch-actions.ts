@@ -40,17 +40,21 @@ export function switchTo(checkout: Checkout, branch: GitBranch): void {
   const branches = snapshot?.branches ?? [];
   const localName = localNameOf(branch, branches);
   const isLocal = branch.kind === 'local' || branches.some((each) => each.kind === 'local' && each.name === localName);
+  // Git has switched by the time that its hook fails, and what that says is still to be read.
+  let isPastHook = false;
   const go = () =>
     checkout.act(
       'Switching',
-      async () =>
-        valueOf(
+      async () => {
+        const outcome =
           isLocal || !remote
             ? await api.invoke('git:checkout', projectId, localName, scope)
-            : await api.invoke('git:createTrackingBranch', projectId, remote, name, localName, scope),
-        ),
+            : await api.invoke('git:createTrackingBranch', projectId, remote, name, localName, scope);
+        isPastHook = !outcome.ok && (await api.invoke('git:status', projectId, scope)).branch === localName;
+        valueOf(outcome);
+      },
       undefined,
-      ({ status }) => status.branch === localName,
+      ({ status }) => !isPastHook && status.branch === localName,
     );
   const [last] = snapshot?.recent ?? [];
   const { detached, conflictState } = snapshot?.status ?? {};
