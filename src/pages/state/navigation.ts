@@ -250,9 +250,9 @@ export class Navigation {
   #go(change: Partial<Place>): void {
     if (change.sheet === null) this.#cameFrom = [];
     if (change.threadId !== undefined) this.dockFocus.set(false);
-    // What closes or takes its seat by itself is no step of the reader's.
-    const { threadId, sheet, palette, rail, dock } = change;
-    if (palette || [threadId, sheet, rail, dock].some((part) => part !== undefined)) this.#steps += 1;
+    // What closes, takes its seat or comes to stand behind a page by itself is no step of the reader's.
+    const { sheet, palette, rail, dock } = change;
+    if (palette || [sheet, rail, dock].some((part) => part !== undefined)) this.#steps += 1;
     this.place.update((place) => ({ ...place, ...change }));
   }
 }
