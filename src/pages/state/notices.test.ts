@@ -20,7 +20,9 @@ test('a failure is told in its place, until the same work succeeds there or the 
   expect(places()).toEqual([]);
 });
 
-test('a failure is told until the same is done after all, whoever asks for it', async () => {
+test('a failure is told until the same is done after all, whoever asks for it, and long enough to be read', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   const notices = new Notices();
   let isFull = true;
   const way = { invoke: async () => (isFull ? Promise.reject(new Error('The disk is full.')) : undefined) };
@@ -30,8 +32,11 @@ test('a failure is told until the same is done after all, whoever asks for it', 
   await api.invoke('thread:setPinned', 'shop', 'b', true).catch(() => undefined);
   isFull = false;
   await pin('b');
-  expect(notices.list.get().map(({ message }) => message)).toEqual(['The disk is full.']);
+  vi.advanceTimersByTime(3_000);
   await api.invoke('thread:setPinned', 'shop', 'a', true);
+  vi.advanceTimersByTime(2_000);
+  expect(notices.list.get().map(({ message }) => message)).toEqual(['The disk is full.']);
+  vi.advanceTimersByTime(2_000);
   expect(notices.list.get()).toEqual([]);
 });
 

@@ -18,12 +18,17 @@ export interface Notice {
   /** Where it arose. It goes with that, and a reader who is elsewhere is told its name. */
   place?: FilePlace;
   /** What the main process was asked for in vain. The notice goes once that is done after all. */
-  asked?: Asked;
+  failed?: Failed;
 }
 
 type Asked = readonly [channel: string, ...args: unknown[]];
 
-const askedInVain = new WeakMap<object, Asked>();
+interface Failed {
+  asked: Asked;
+  at: number;
+}
+
+const failures = new WeakMap<object, Failed>();
 
 /** A failure that comes with the way out of it. */
 export class FailureWithStep extends Error {
@@ -62,15 +67,22 @@ export class Notices {
     return new Notices(this.list, place);
   }
 
-  /** The same way to the main process. What is done there the second time takes away the notice that it had failed. */
+  /**
+   * The same way to the main process. What is done there the second time takes away the notice that it had failed, which can be
+   * read before: the page may have tried again by itself.
+   */
   following(api: PageApi): PageApi {
     const invoke = async (...asked: Asked): Promise<unknown> => {
       try {
         const answer: unknown = await Reflect.apply(api.invoke, api, asked);
-        this.#removeWhere((each) => each.asked?.[0] === asked[0] && saysTheSame(each.asked, asked));
+        for (const notice of this.list.get()) {
+          const { failed } = notice;
+          if (failed?.asked[0] === asked[0] && saysTheSame(failed.asked, asked))
+            setTimeout(() => this.#removeWhere((each) => each === notice), failed.at + INFO_MS - Date.now());
+        }
         return answer;
       } catch (error) {
-        if (error instanceof Error) askedInVain.set(error, asked);
+        if (error instanceof Error) failures.set(error, { asked, at: Date.now() });
         throw error;
       }
     };
@@ -155,10 +167,10 @@ export class Notices {
   }
 
   fail(error: unknown, id?: string): void {
-    const asked = error instanceof Error && askedInVain.get(error);
+    const failed = error instanceof Error && failures.get(error);
     this.add({
       ...(id && { id }),
-      ...(asked && { asked }),
+      ...(failed && { failed }),
       kind: 'error',
       message: sentenceOf(error),
       ...(error instanceof FailureWithStep && { action: error.action }),
