@@ -11,7 +11,7 @@ export interface Asked {
 
 /** What stands in the way until it is answered. A question that comes late waits for its turn: one is about to answer another. */
 export class Questions extends Store<Asked | null> {
-  readonly #waiting: Asked[] = [];
+  #waiting: Asked[] = [];
 
   constructor() {
     super(null);
@@ -28,8 +28,9 @@ export class Questions extends Store<Asked | null> {
     if (question) open?.decline?.();
   }
 
-  /** For what becomes known of the open question. */
+  /** For what becomes known of a question, be it the open one or one that waits. */
   override update(change: (now: Asked | null) => Asked | null): void {
+    this.#waiting = this.#waiting.flatMap((each) => change(each) ?? []);
     const next = change(this.get());
     if (next) super.set(next);
     else this.set(null);
