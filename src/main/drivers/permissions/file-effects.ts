@@ -140,13 +140,19 @@ export function fileEffects(
     const replaces =
       program === 'ln'
         ? words.some((word) => /^(?:-\w*f|--force)/.test(word))
-        : !words.some((word) => /^(?:-\w*n|--no-clobber)$/.test(word));
+        : !words.some((word) => /^(?:-\w*n|--no-clobber|--dry-run|--ignore-existing)$/.test(word));
+    // Nobody can tell here what a folder on another machine holds.
+    const floods = sources
+      .filter((source) => replaces && /^[^/]+:/.test(source))
+      .map((source) => (isOpened(source) ? target : `${target}/${basename(source.replace(/^[^/:]*:/, ''))}`))
+      .filter(isFolder);
     const moves = program === 'mv' ? sources : [];
     return {
       overwrites: [...replaced, ...(replaces ? [...places, ...within] : [])],
       ...(program === 'mv' && { replaces: places }),
       moves,
       writes: [...redirected, ...places, ...moves, ...(meansFolder ? [target] : [])],
+      floods,
       fills: isFilled ? [target] : [],
       ...(program === 'ln' && { links: places.map((link, at) => [link, sources[at] ?? ''] as const) }),
     };
