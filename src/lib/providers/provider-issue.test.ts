@@ -248,9 +248,11 @@ test('failures that can be cured are known', () => {
       "There's an issue with the selected model (large-9). It may not exist or you may not have access to it.",
       'Your API key does not have permission to use the specified resource',
       '404 No endpoints found that support image input',
+      'This is not a chat model and thus not supported in the v1/chat/completions endpoint.',
+      'The chatCompletion operation does not work with the specified model, embed-1.',
       'File not found: model.ts',
     ].map(isUnknownModel),
-  ).toEqual([true, true, true, true, true, true, true, false]);
+  ).toEqual([true, true, true, true, true, true, true, true, true, false]);
   expect(
     [
       'prompt is too long: 210000 tokens',

@@ -310,7 +310,7 @@ export function isContinuableFinishReasonError(text: string): boolean {
 }
 
 const UNKNOWN_MODEL =
-  /model_not_found|\binvalid model\b|\b(?:no|not)\b[^.]{0,30}\baccess (?:to )?(?:the |this )?model\b|issue with the selected model|\bmodels?\b(?:[^.]|\.\d){0,80}\b(?:does not exist|(?:is )?not found)|not_found_error\W+message\W+model: |permission to use the specified resource|\bno endpoints found\b/i;
+  /model_not_found|\binvalid model\b|\b(?:no|not)\b[^.]{0,30}\baccess (?:to )?(?:the |this )?model\b|issue with the selected model|\bmodels?\b(?:[^.]|\.\d){0,80}\b(?:does not exist|(?:is )?not found)|not_found_error\W+message\W+model: |permission to use the specified resource|\bno endpoints found\b|\bnot a chat model\b|not work with the specified model/i;
 
 /** The provider has no such model, or not for this key or this request. */
 export function isUnknownModel(text: string): boolean {

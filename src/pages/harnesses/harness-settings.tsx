@@ -199,7 +199,7 @@ function Account({ account, isOnly }: { account: HarnessAccount; isOnly: boolean
         asked.set({
           title: `Sign out of ${account.label}?`,
           confirm: 'Sign out',
-          run: () => void harnesses.accounts.signOut(account),
+          run: () => void harnesses.signOut(account),
           text: [
             account.containerKind === 'managed'
               ? 'Threads that use this account go on with another one.'

@@ -229,6 +229,11 @@ export class Harnesses {
     await this.check(id);
   }
 
+  async signOut(account: HarnessAccount): Promise<void> {
+    await this.accounts.signOut(account);
+    await this.check(account.harnessId);
+  }
+
   async #change(id: string, prepare: () => Promise<TerminalHandoff>, run: RunInTerminal): Promise<number | undefined> {
     const handoff = await this.#notices.attempt(prepare, noticeOf(id));
     if (!handoff) return undefined;

@@ -22,3 +22,10 @@ test('a change to one model keeps those that were found since the list was read'
   }));
   expect(stored.models).toEqual([{ ...model('a'), vision: false }, model('b')]);
 });
+
+test('of the models that a provider lists, one that agents can talk to comes first', async () => {
+  const listed = ['BAAI/bge-en', 'text-embedding-3', 'large', 'tts-1', 'mini'].map((id) => ({ id, name: id }));
+  const api = { invoke: async () => listed } as unknown as PageApi;
+  const { models } = await new Providers(api, {} as Notices).findModels({ baseURL: 'https://api.example/v1' });
+  expect(models.map(({ id }) => id)).toEqual(['large', 'mini', 'BAAI/bge-en', 'text-embedding-3', 'tts-1']);
+});

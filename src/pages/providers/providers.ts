@@ -18,6 +18,9 @@ import { headerLines } from '../settings/header-lines.ts';
 
 export const providerKey = ({ harnessId, id }: BaseUrlProvider): string => `${harnessId}:${id}`;
 
+/** Lists name these among the models that agents can talk to, often first. */
+const OTHER_MODEL = /embed|rerank|\bbge\b|moderation|whisper|transcri|\btts\b|dall-e|diffusion/i;
+
 /** The providers that were added by address. */
 export class Providers {
   readonly list = new Store<Answer<readonly BaseUrlProvider[]> | null>(null);
@@ -65,12 +68,14 @@ export class Providers {
     await this.load();
   }
 
-  /** Those that can be saved; rejects when there is none. */
+  /** Those that can be saved; rejects when there is none. Who has not chosen a model yet gets the first. */
   async #fetchModels(request: FetchModelsRequest): Promise<BaseUrlProviderModelInput[]> {
     const found = await this.#api.invoke('baseUrlProviders:fetchModels', { ...request, force: true });
     const models = found.filter(({ id }) => isProviderModelId(id));
     if (!models.length) throw new Error('The provider lists no model.');
-    return models.map((model) => ({ ...model, name: model.name.slice(0, 256) }));
+    return models
+      .map((model) => ({ ...model, name: model.name.slice(0, 256) }))
+      .toSorted((one, other) => Number(OTHER_MODEL.test(one.id)) - Number(OTHER_MODEL.test(other.id)));
   }
 
   /** Providers often give out their address without the `/v1` that their routes lie below. */
