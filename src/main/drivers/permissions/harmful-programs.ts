@@ -217,7 +217,7 @@ export const SENDS: Rules = {
 /** What changes from then on the files or commits of all the user's projects. */
 export const CHANGES_SETTINGS: Rules = {
   git: [
-    'config ** --global|--system core.autocrlf|core.eol|core.filemode|core.ignorecase|core.excludesfile|core.attributesfile|commit.gpgsign *',
+    'config ** --global|--system core.autocrlf|core.eol|core.filemode|core.ignorecase|core.excludesfile|core.attributesfile|commit.gpgsign|pull.rebase|pull.ff|merge.ff|push.default *',
   ],
 };
 
