@@ -329,11 +329,12 @@ function toolResult(
 
 /** A command in the background is over. One that outlived its program is told as stopped, whatever became of it. */
 function commandEnd(part: ToolPart, record: UnknownRecord, sessionId: string): CliParseResult | null {
-  const { status, summary } = record;
+  const { status } = record;
+  const error = textField(record, 'summary') ?? 'The command failed without saying why.';
   const { metadata: { leftRunning, ...metadata } = {}, output, ...started } = part.state;
   if (!leftRunning || (status !== 'completed' && status !== 'failed')) return null;
   // Its output only told that it had begun.
-  const end = status === 'failed' ? { status: 'error' as const, error: String(summary) } : { output };
+  const end = status === 'failed' ? { status: 'error' as const, error } : { output };
   const state = { ...started, metadata, ...withoutAbsent(end) };
   return { events: [{ type: 'message.part.updated', sessionId, part: { ...part, state } }] };
 }
