@@ -13,6 +13,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, expect, test, vi } from 'vitest';
 import { TestRepository } from '../../../../../test/support/git-repository.ts';
 import { leftInWords, warningsOf } from '../../../../lib/conversation/undo-words.ts';
@@ -780,6 +781,21 @@ test.concurrent('what the user saves in the app while a turn begins is no work o
   end('');
   await settle(late);
   expect(listed(await finish(late))).toEqual([]);
+});
+
+test.concurrent('what a program writes once a turn has looked at the files is no work of its agent', async () => {
+  await using turns = await startTurns();
+  const { checkpoints, engine, write, begin, finish } = turns;
+  const looked = Promise.withResolvers<void>();
+  const beginTurn = checkpoints.beginTurn.bind(checkpoints);
+  vi.spyOn(checkpoints, 'beginTurn').mockImplementation((turn) => beginTurn(turn).finally(looked.resolve));
+  engine.turnStarting.add(async () => {
+    await looked.promise;
+    await sleep(50);
+    write('live.csv', '1');
+    await sleep(50);
+  });
+  expect(listed(await finish(await begin('late')))).toEqual([]);
 });
 
 test.concurrent('a turn that goes on after a failure is asked about no file that it had written before', async () => {

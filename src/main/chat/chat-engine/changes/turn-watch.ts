@@ -30,11 +30,11 @@ export interface EndedWatch extends Pick<SessionRecord, 'threadId' | 'projectPat
   endedAt: number;
 }
 
-/** Notes from now on who may have changed the files of the turn's folder. */
-export function watchTurn(host: ChatEngine, record: SessionRecord): void {
+/** Notes who may have changed the files of the turn's folder since they were looked at. */
+export function watchTurn(host: ChatEngine, record: SessionRecord, since = Date.now()): void {
   if (isRemoteVantleId(record.activeTurnVantleId)) return;
   record.watch = {
-    since: Date.now(),
+    since,
     runs: new Map(),
     own: new Map(),
     others: new Set(),

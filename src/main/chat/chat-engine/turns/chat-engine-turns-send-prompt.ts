@@ -483,7 +483,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   /** From here on every event of the session belongs to this turn. */
   #register(
     request: DispatchRequest,
-    { sessionId, driver, driverId, projectPath, turnId, message }: PreparedTurn,
+    { sessionId, driver, driverId, projectPath, turnId, lookedAt, message }: PreparedTurn,
   ): void {
     const { host } = this;
     const { projectId, threadId, settings, origin } = request;
@@ -516,7 +516,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
         hasAnswerContract: request.contract !== undefined,
         activeTurnVantleId: settings.vantleId ?? 'local',
       });
-      watchTurn(host, record);
+      watchTurn(host, record, lookedAt);
     }
     // What a button sends, or the app to go on with, is nothing that the user said for good.
     if (origin === 'user' && !request.presentation && units.memory) {

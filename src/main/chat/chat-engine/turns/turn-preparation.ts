@@ -114,6 +114,8 @@ export interface PreparedTurn extends TurnRuntime {
   sessionId: string;
   /** The id of its checkpoint. */
   turnId: string;
+  /** When the checkpoint had the files. */
+  lookedAt?: number;
   /** What git says of the files as the checkpoint has them. */
   repository?: string | undefined;
   message: AgentMessage;
@@ -131,7 +133,7 @@ export interface PreparedTurn extends TurnRuntime {
   startTitle?: (sessionId: string) => void;
 }
 
-type OpenedCheckpoint = Pick<PreparedTurn, 'turnId' | 'repository'>;
+type OpenedCheckpoint = Pick<PreparedTurn, 'turnId' | 'lookedAt' | 'repository'>;
 
 /** Stores the prompt and gathers all that its harness must know. No harness has seen the turn when this returns. */
 export async function prepareTurn(
@@ -519,6 +521,7 @@ async function openCheckpoint(
     sourceMessageId: last?.sourceMessageId ?? message.id,
   });
   const checkpoint = await tellOfStock(host, { projectId, sessionId }, opening);
+  const lookedAt = Date.now();
   // The windows know the stopped attempt that it goes on with as ended, and would offer its undo.
   if (checkpoint.changes.length > 0) host.broadcast({ type: 'checkpoint.liveUpdated', sessionId, projectId, threadId });
   const head = checkpoint.before.git?.head;
@@ -528,7 +531,7 @@ async function openCheckpoint(
       new RunBaseRecorder(host.threadManager).record(projectId, threadId, head, scope),
     );
   }
-  return { turnId: checkpoint.id, repository: repositoryText(checkpoint.before.git) };
+  return { turnId: checkpoint.id, lookedAt, repository: repositoryText(checkpoint.before.git) };
 }
 
 type Asked = Pick<TurnCheckpoint, 'label' | 'sourceMessageId'>;
