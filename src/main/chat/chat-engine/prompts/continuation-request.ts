@@ -14,6 +14,7 @@ import {
   CRASHED_TURN_MESSAGE,
 } from '../../../../lib/types/checkpoint.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
 import { cutText } from '../../../../lib/text-bounds.ts';
 import { answeredWords } from './prompt-context.ts';
 import { isActivityOnly, isAgentsWork, visibleAnswer } from '../turns/turn-boundaries.ts';
@@ -62,8 +63,10 @@ export function openQuestionNote(messages: readonly AgentMessage[]): string {
     : '';
 }
 
-export const droppedRequestsNote = (dropped: readonly AgentMessage[]): string =>
-  saidNote('The user had said this when they stopped you, before you read it:', dropped);
+export const droppedRequestsNote = (dropped: readonly AgentMessage[], { status }: Pick<Thread, 'status'>): string => {
+  const end = status === 'failed' ? 'your turn failed' : 'they stopped you';
+  return saidNote(`The user had said this when ${end}, before you read it:`, dropped);
+};
 
 /** An agent on another machine may not have got what was said while the line there was down. */
 export const unreachedRequestsNote = (messages: readonly AgentMessage[]): string =>

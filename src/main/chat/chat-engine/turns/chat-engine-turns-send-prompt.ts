@@ -287,8 +287,10 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       missAgain(host, thread.sessionId ?? '', agent, said.slice(0, said.indexOf(unread)));
     }
     if (dropped.some(tellsOfUndone)) await host.checkpointManager.tellUndoneAgain(projectId, threadId);
-    // What was stopped before anybody read it cut no answer off.
-    const mayBeCutOff = wasAnswerCutOff || (dropped.length === 0 && said.at(-1)?.unread !== 'stopped');
+    // What was stopped or refused before anybody read it cut no answer off.
+    const mayBeCutOff = unread
+      ? wasLastAnswerCutOff(host, threadId, unread.createdAt)
+      : wasAnswerCutOff || said.at(-1)?.unread !== 'stopped';
     const read = said.filter((message) => !dropped.includes(message));
     request.unfinishedAnswer =
       lostHelperNote(thread) ||
@@ -299,7 +301,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       [
         mayBeCutOff && (await forgottenAnswer(host, thread, agent, read)),
         openQuestionNote(said),
-        droppedRequestsNote(dropped),
+        droppedRequestsNote(dropped, thread),
       ]
         .filter(Boolean)
         .join('\n\n') ||

@@ -616,6 +616,38 @@ describe('what the user does meanwhile', () => {
     expect(JSON.stringify(stored).match(/before you read it/g)).toBeNull();
   });
 
+  test('so is what an agent refused, whose answer before was whole', async () => {
+    const driver = Object.assign(new ScriptedDriver(), { holdsPrompt: async () => false });
+    driver.play(
+      (turn) => {
+        turn.accept();
+        turn.say('Ten swans');
+        turn.idle();
+      },
+      (turn) => turn.fail('The picture cannot be read'),
+    );
+    await using running = await testEngine([driver]);
+    const { engine } = running;
+    await running.createThread('thread');
+    for (const [words, status] of [
+      ['Count the swans', 'completed'],
+      ['Count the ducks', 'failed'],
+    ] as const) {
+      engine.database.run(
+        'INSERT INTO turn_checkpoints (turn_id, project_id, thread_id, created_at, data) VALUES (?, ?, ?, ?, ?)',
+        ...[status, TEST_PROJECT, 'thread', Date.now(), JSON.stringify({ status })],
+      );
+      await say(engine, 'thread', words);
+      await rest(running, 'thread', status);
+      await pass(1_000);
+    }
+    await say(engine, 'thread', 'And the geese');
+    expect(driver.prompts[2]?.text).toMatch(
+      /when your turn failed, before you read it:\nCount the ducks\n[^]*And the geese$/,
+    );
+    expect(driver.prompts[2]?.text).not.toContain('cut off');
+  });
+
   test('so is what it took while a call of its own was already on the way', async () => {
     const driver = Object.assign(new ScriptedDriver(), {
       holdsPrompt: async (_path: string, _sessionId: string, id: string) =>
