@@ -635,7 +635,11 @@ describe('what the user does meanwhile', () => {
     ] as const) {
       engine.database.run(
         'INSERT INTO turn_checkpoints (turn_id, project_id, thread_id, created_at, data) VALUES (?, ?, ?, ?, ?)',
-        ...[status, TEST_PROJECT, 'thread', Date.now(), JSON.stringify({ status })],
+        status,
+        TEST_PROJECT,
+        'thread',
+        Date.now(),
+        JSON.stringify({ status }),
       );
       await say(engine, 'thread', words);
       await rest(running, 'thread', status);
