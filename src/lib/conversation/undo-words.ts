@@ -49,6 +49,7 @@ export function warningsOf({
   unnamed,
   lostVersions,
   committedTo,
+  movedSubmodules,
   notKept,
 }: Omit<UndoPlan, 'paths' | 'left'>): string {
   const who = others.length > 0 ? others.map((title) => `“${title}”`).join(' and ') : 'Other threads';
@@ -64,6 +65,8 @@ export function warningsOf({
       `If so, what was saved in ${named(lostVersions)} before the agent wrote there can’t be brought back.`,
     committedTo.length > 0 &&
       `What was committed of it stays in ${listed(committedTo, committedTo.length, 'branches')}.`,
+    movedSubmodules.length > 0 &&
+      `Git keeps ${listed(movedSubmodules, movedSubmodules.length, 'submodules')} at the new commit, and commits that. To take an update back, check out the old commit there instead.`,
   ]
     .filter(Boolean)
     .join(' ');

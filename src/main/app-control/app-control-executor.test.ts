@@ -37,6 +37,7 @@ function control(permissionLevel: PermissionLevel, openBrowser?: OpenBrowser) {
       unnamed: [],
       lostVersions: [],
       committedTo: [],
+      movedSubmodules: [],
       notKept: [{ path: 'data/all.csv', reason: 'large', size: 300 * 1_024 ** 2, kind: 'deleted' }],
     }),
     openBrowser: () => openBrowser,

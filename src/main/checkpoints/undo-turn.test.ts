@@ -531,6 +531,20 @@ test('an undo says in which branches the work stays', async () => {
   expect(await committedTo()).toEqual(['main', 'plan']);
 });
 
+test('an undo says which submodules stay at the commit that they went to', async () => {
+  const submodule = TestRepository.create(at('theme'));
+  submodule.commit('Start', { 'a.css': 'old' });
+  TestRepository.create(at('')).commit('Start');
+  const turn = await work('message', { 'theme/a.css': 'new' });
+  const moved = async () => (await manager.planUndo('p', 't', turn, 'before')).movedSubmodules;
+  expect(await moved()).toEqual([]);
+  // Git tells of no less than seconds.
+  vi.stubEnv('GIT_COMMITTER_DATE', `${Math.ceil(Date.now() / 1000) + 1} +0000`);
+  submodule.commit('Later');
+  vi.stubEnv('GIT_COMMITTER_DATE', undefined);
+  expect(await moved()).toEqual(['theme']);
+});
+
 test('a file that is moved or unpacked again after an undo goes back again', async () => {
   const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
   write({ 'a.txt': 'text' });

@@ -21,7 +21,7 @@ import {
 } from './checkpoint-rollback.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 import { ABSENT, kindAt, readStatuses, savedAt } from '../git/file-status.ts';
-import { branchesWithCommit, conflictsAt } from '../git/project-listing.ts';
+import { branchesWithCommit, conflictsAt, submodulesMovedSince } from '../git/project-listing.ts';
 import type { RestoreStep } from '../git/project-restore.ts';
 import { leaveMovedLines } from './moved-lines.ts';
 import { movedSince } from './moved-since.ts';
@@ -45,7 +45,7 @@ export function planUndo(store: CheckpointStore, ...turn: TurnToMove): Promise<U
   const [projectId, , , side, { paths } = {}] = turn;
   return store.withBlobLock(projectId, async () => {
     const { parts, ready, left, missing, standing } = await lookAt(store, ...turn);
-    const folder = parts[0]?.before.projectRoot;
+    const { projectRoot: folder, createdAt: began = 0 } = parts.at(-1)?.before ?? {};
     const tracker = store.tracker(projectId);
     const hindrances = folder && (await tracker.hindrances(folder, [...ready.values()]));
     for (const [path, error] of hindrances || []) {
@@ -71,6 +71,7 @@ export function planUndo(store: CheckpointStore, ...turn: TurnToMove): Promise<U
       unnamed,
       lostVersions: ofReady(({ lostVersions }) => lostVersions),
       committedTo: side === 'before' ? await committedTo(parts, [...ready.keys()]) : [],
+      movedSubmodules: side === 'before' && folder ? await submodulesMovedSince(folder, [...ready.keys()], began) : [],
       notKept: side === 'before' && !paths ? parts.flatMap(({ notKept = [] }) => notKept) : [],
     };
   });

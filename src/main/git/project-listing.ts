@@ -1,5 +1,5 @@
-import { type Dirent, readdirSync } from 'node:fs';
-import { relative, sep } from 'node:path';
+import { type Dirent, existsSync, readdirSync } from 'node:fs';
+import { join, relative, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { succeeds } from '../../lib/async/succeeds.ts';
 import { isMissing } from '../../lib/error-code.ts';
@@ -280,6 +280,26 @@ export async function submodulesAmong(
   const command = ['--literal-pathspecs', ...list, '--', ...paths];
   const entries = await listGit(projectRoot, command).catch(() => '');
   return new Set(submodulesIn(entries).map((path) => `${path}/`));
+}
+
+/** The submodules around these files in which git has gone to another commit since that moment. */
+export async function submodulesMovedSince(
+  projectRoot: string,
+  paths: readonly string[],
+  since: number,
+): Promise<string[]> {
+  const folders = new Set(paths.flatMap((path) => [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index))));
+  const repositories = [...folders].filter((folder) => existsSync(join(projectRoot, folder, '.git')));
+  const submodules = await submodulesAmong(
+    projectRoot,
+    repositories.map((folder) => `${folder}/`),
+  );
+  const moved = [...submodules].map(async (folder) => {
+    const commits = ['rev-parse', 'HEAD', `HEAD@{${Math.trunc(since / 1000)}}`];
+    const [now, then] = (await runGit(join(projectRoot, folder), commits).catch(() => '\n')).split('\n');
+    return now === then ? [] : folder.slice(0, -1);
+  });
+  return (await Promise.all(moved)).flat();
 }
 
 /** Where the project lies in its repository, as lists of files name it: empty, or ending in `/`. */

@@ -115,7 +115,15 @@ function standIn(turns: TurnCheckpointSummary[]) {
       const left = all.filter((path) => touched.has(path)).map((path) => ({ path, reason: CHANGED_SINCE }));
       const shared = paths.filter((path) => turn?.sharedPaths?.includes(path));
       const sure = paths.filter((path) => !shared.includes(path));
-      const none = { missing: [], others: [], unnamed: [], lostVersions: [], committedTo: [], notKept: [] };
+      const none = {
+        missing: [],
+        others: [],
+        unnamed: [],
+        lostVersions: [],
+        committedTo: [],
+        movedSubmodules: [],
+        notKept: [],
+      };
       return { ...none, paths, sure, left, shared };
     },
     'checkpoint:rollback': (_project: string, _thread: string, id: string, { paths = [], anyway }: UndoRequest) => {
