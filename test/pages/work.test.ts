@@ -645,7 +645,9 @@ test('a file moves by hand, and a note stays with its thread', async () => {
     const { notes } = standIn.world;
     for (const id of Object.keys(notes)) notes[id] += ' again';
   });
-  await note.click();
+  // What is typed after a press beside a small field would go to the agent.
+  await page.getByRole('tabpanel', { name: 'Note' }).click({ position: { x: 60, y: 500 } });
+  await note.and(page.locator(':focus')).waitFor();
   await soon(() => note.inputValue()).toBe('Ask Ada about the deadline again');
   await note.press('Control+End');
   await note.press('Enter');

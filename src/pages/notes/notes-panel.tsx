@@ -39,7 +39,7 @@ export function NotesPanel({ thread }: { thread: Thread }) {
       : api.invoke('note:delete', thread.projectId, thread.id);
   return (
     <div className="scroll notes">
-      <section aria-label="Note">
+      <section className="own-note" aria-label="Note">
         <h2>Note</h2>
         <KeptText
           id={`note ${thread.id}`}
