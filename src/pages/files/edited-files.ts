@@ -1,5 +1,6 @@
 import type { EditorState, TransactionSpec } from '@codemirror/state';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
+import { SingleFlight } from '../../lib/async/single-flight.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { ProjectTextFile } from '../../lib/types/project-file.ts';
@@ -63,6 +64,7 @@ export class EditedFiles {
   readonly #notices: Notices;
   readonly #unsaved: UnsavedTexts;
   readonly #patience = new Patience();
+  readonly #looks = new SingleFlight<void>();
   readonly #writtenAt = new Map<string, number | undefined>();
   readonly #editors = new Map<string, OpenEditor>();
   /** What is read while a save is on its way would pass for somebody else's text. */
@@ -171,8 +173,15 @@ export class EditedFiles {
     };
   }
 
-  /** Agents write while somebody reads or writes. What both wrote is asked about when saving. */
-  async follow(path: string): Promise<void> {
+  /**
+   * Agents write while somebody reads or writes. What both wrote is asked about when saving. A machine out of reach would
+   * find one question for each look, and answer them all before a save.
+   */
+  follow(path: string): Promise<void> {
+    return this.#looks.run(path, () => this.#follow(path));
+  }
+
+  async #follow(path: string): Promise<void> {
     const known = this.all.get().get(path);
     if (known?.theirs?.isGone) return this.refresh(path, false);
     if (!known || known.theirs || !this.#patience.isDue()) return;
