@@ -5,6 +5,10 @@ const OWN_TERMS: readonly (readonly [from: string | RegExp, to: string])[] = [
   [CRASHED_TURN_MESSAGE, 'Reroruv ended before the agent had finished.'],
   [/Managed scope root unavailable \([\w-]+\): /, 'This scope’s folder can’t be used: '],
   [/\bmanaged checkout(?: directory)?\b/, 'folder'],
+  [
+    'Repositories with tracked submodules are not supported for managed worktrees in this release',
+    'The project has submodules, so the app can’t make a work tree of it yet. “New scope…” in the menu of its branch says how to bring one of your own.',
+  ],
 ];
 
 /** How the drivers tell of a program that ended: its code or signal, and whatever follows. */
