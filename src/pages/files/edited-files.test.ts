@@ -140,9 +140,10 @@ test('what others write in other passages joins the text; of a passage that both
   put(text('# Salt', 'One.', 'Two.', 'Three.'));
   await files.show('a.txt');
   write(text('# Salt', 'One.', 'Two, I say.', 'Three.', 'Four.'));
-  put(text('# Sea', 'One!', 'Two.', 'Three.'));
+  // Many programs end the last line.
+  put(`${text('# Sea', 'One!', 'Two.', 'Three.')}\n`);
   expect(await files.save('a.txt', state()?.editor?.sliceDoc() ?? '')).toBe(true);
-  expect(read()).toBe(text('# Sea', 'One!', 'Two, I say.', 'Three.', 'Four.'));
+  expect(read()).toBe(`${text('# Sea', 'One!', 'Two, I say.', 'Three.', 'Four.')}\n`);
   expect([state()?.editor?.sliceDoc(), state()?.dirty]).toEqual([read(), false]);
 
   write(text('# Sea', 'One!', 'Two, I sing.', 'Three.', 'Four.', 'Five.'));

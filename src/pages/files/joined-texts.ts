@@ -36,9 +36,7 @@ function withEndsOf(other: string, text: string): string {
 
 /** Brings together what two have made of one text, line by line. A paragraph is a line. */
 export function joinTexts(base: string, mine: string, theirs: string): JoinedTexts {
-  const [began = [], here = [], there = []] = [base, mine, theirs].map((text) =>
-    text ? withEndsOf(theirs, text).split('\n') : [],
-  );
+  const [began = [], here = [], there = []] = [base, mine, theirs].map((text) => linesOf(withEndsOf(theirs, text)));
   const own = differences(began, here);
   const others = differences(began, there);
   const isSame = (a: Difference, b: Difference): boolean =>
@@ -52,12 +50,21 @@ export function joinTexts(base: string, mine: string, theirs: string): JoinedTex
     const moved = before ? before.toB - before.toA : 0;
     return { ...each, fromA: each.fromA + moved, toA: each.toA + moved };
   });
+  const ended = theirs || base;
+  const isEndChanged = isEnded(ended) !== isEnded(base);
   return {
-    text: withLines(here, inMine, there),
-    base: withLines(began, [...agreed, ...alone], there),
+    text: textOf(withLines(here, inMine, there), isEnded(isEndChanged ? ended : mine)),
+    base: textOf(withLines(began, [...agreed, ...alone], there), isEnded(ended)),
     isWhole: agreed.length + alone.length === others.length,
   };
 }
+
+const isEnded = (text: string): boolean => text.endsWith('\n');
+
+/** An end of the last line begins no other: who writes below it and who adds it leave each other alone. */
+const linesOf = (text: string): string[] => (text ? text.replace(/\n$/, '').split('\n') : []);
+const textOf = (lines: readonly string[], hasEnd: boolean): string =>
+  lines.join('\n') + (hasEnd && lines.length > 0 ? '\n' : '');
 
 /**
  * What is only inserted meets nothing at the edge of a changed passage, as its place there is clear. Where lines of that are gone
@@ -73,9 +80,9 @@ function meet(a: Difference, b: Difference): boolean {
 
 const hasLost = ({ fromA, toA, fromB, toB }: Difference): boolean => toB - fromB < toA - fromA;
 
-function withLines(lines: readonly string[], changes: readonly Difference[], from: readonly string[]): string {
+function withLines(lines: readonly string[], changes: readonly Difference[], from: readonly string[]): string[] {
   const joined = [...lines];
   for (const { fromA, toA, fromB, toB } of changes.toSorted((a, b) => b.fromA - a.fromA || b.toA - a.toA))
     joined.splice(fromA, toA - fromA, ...from.slice(fromB, toB));
-  return joined.join('\n');
+  return joined;
 }
