@@ -10,7 +10,8 @@ import { decodeAnswer, requestLine, serviceRevisionOf } from './service-answers.
 const REQUEST_TIMEOUT_MS = 60_000;
 const STARTUP_PROBE_TIMEOUT_MS = 30_000;
 const START_FAILURES_BEFORE_FALLBACK = 2;
-const START_RETRY_COOLDOWN_MS = 60_000;
+/** Without a channel each request starts a process there, and the line may only have been away. */
+const START_RETRY_COOLDOWN_MS = 5_000;
 const APP_CLOSING = 'The app is closing.';
 
 /** Nothing was sent, so the request may go another way. */
