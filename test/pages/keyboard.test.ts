@@ -568,11 +568,18 @@ test('the dock is reached, left and called back by keys', async () => {
   await keyboard.press('Control+Shift+B');
   await panel('Git').waitFor();
 
-  // The arrows pass by the terminal, which takes the keyboard only when it is chosen.
+  // The arrows pass by the terminal and an open text, which take the keyboard only when they are chosen.
   const tabs = page.getByRole('tablist', { name: 'Beside the conversation' });
+  const readme = page.getByRole('textbox', { name: 'Text of README.md' });
+  await tabs.getByRole('tab', { name: 'Files' }).click();
+  await panel('Files').getByRole('treeitem', { name: 'README.md' }).click();
+  await readme.click();
+  await tabs.getByRole('tab', { name: 'Git' }).click();
+  await panel('Git').waitFor();
   await tabs.getByRole('tab', { selected: true }).focus();
   for (let left = await tabs.getByRole('tab').count(); left > 0; left -= 1) {
     await keyboard.press('ArrowRight');
+    if ((await tabs.getByRole('tab', { name: 'Files', selected: true }).count()) > 0) await readme.waitFor();
     await hasFocus(tabs.getByRole('tab', { selected: true }));
   }
   await keyboard.press('Enter');
