@@ -26,10 +26,37 @@ const PATH_USE = new RegExp(
   String.raw`(?:^|[\n;])[ \t]*(?<name>[A-Za-z_]\w*)[ \t]*=[ \t]*(?:pathlib\.)?Path\(\s*(?<path>${STATIC})\s*\)[ \t]*(?=[;\n]|$)|(?<![\w$.])(?<used>[A-Za-z_]\w*)\.${PATH_WRITERS}\(`,
   'g',
 );
+/** Calls that name the files of a folder, by a pattern or all of them. */
+const LISTING = new RegExp(
+  String.raw`(?:\bPath\(\s*(${STATIC})\s*\)\.|(?<![\w$]))(?:[\w$]+\.)?(?:i?glob|rglob|iterdir|walk|listdir|scandir|globSync|readdir(?:Sync)?)\(\s*(${STATIC})?`,
+  'g',
+);
 const FUNCTION = /^def[ \t]+([A-Za-z_]\w*)\(\s*([A-Za-z_]\w*)[^\n]*\n((?:[ \t][^\n]*(?:\n|$))*)/gm;
 
 /** What an inline script writes, as its calls name it. Calls in comments and in texts don't count. */
-export function scriptWritePaths(code: string): string[] {
+export const scriptWritePaths = (code: string): string[] =>
+  readScript(code).written.filter((path) => path !== undefined);
+
+/** Where a script looks for files, as commands that find them; nothing if its calls name all that it writes. */
+export function scriptSearches(code: string): string[][] {
+  const { isCode, valueOf, written } = readScript(code);
+  if (!written.includes(undefined)) return [];
+  return [...code.matchAll(LISTING)]
+    .filter(({ index }) => isCode[index] === 1)
+    .map(([, folder = '', listed = '']) => {
+      const pattern = [valueOf(folder), valueOf(listed)].filter(Boolean).join('/');
+      const place = pattern.replace(/(?:^|\/)[^/]*[*?[{].*$/, '') || '.';
+      const [ending] = /\*\.[\w.]+$/.exec(pattern) ?? [];
+      return ['find', place, ...(ending ? ['-name', ending] : [])];
+    });
+}
+
+/** A path that is written is undefined where only the running script knows it. */
+function readScript(code: string): {
+  isCode: Uint8Array;
+  valueOf: (expression: string) => string | undefined;
+  written: (string | undefined)[];
+} {
   const isCode = codePositions(code);
   const variables = staticVariables(code, isCode);
   const valueOf = (expression: string) => staticStringValue(expression) ?? variables.get(expression);
@@ -38,11 +65,12 @@ export function scriptWritePaths(code: string): string[] {
   const helpers = pathWritingHelpers(code).map(
     (name) => new RegExp(String.raw`(?<![\w$.]|def )${name}\(\s*(${STATIC})\s*[,)]`, 'g'),
   );
-  return [
+  const written = [
     ...WRITING_CALLS.flatMap(calls),
     ...helpers.flatMap(calls),
     ...pathObjectWrites(code, isCode, valueOf),
-  ].filter((path) => path !== undefined);
+  ];
+  return { isCode, valueOf, written };
 }
 
 /** Agents like to write one function that rewrites a file, and to call it for each. */
@@ -59,14 +87,13 @@ function pathObjectWrites(
   code: string,
   isCode: Uint8Array,
   valueOf: (expression: string) => string | undefined,
-): string[] {
+): (string | undefined)[] {
   const objects = new Map<string, string | undefined>();
-  const written: string[] = [];
+  const written: (string | undefined)[] = [];
   for (const { index, 0: match, groups = {} } of code.matchAll(PATH_USE)) {
     if (isCode[index + match.search(/[A-Za-z_]/)] !== 1) continue;
     if (groups['name'] !== undefined) objects.set(groups['name'], valueOf(groups['path'] ?? ''));
-    const path = objects.get(groups['used'] ?? '');
-    if (path !== undefined) written.push(path);
+    else written.push(objects.get(groups['used'] ?? ''));
   }
   return written;
 }

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { basename, dirname, relative, resolve } from 'node:path';
 import { behindWrapper } from '../../lib/commands/wrapped-command.ts';
 import { patchPaths } from './patch-paths.ts';
-import { scriptWritePaths } from './script-write-paths.ts';
+import { scriptSearches, scriptWritePaths } from './script-write-paths.ts';
 import { filesMatching, mask, plainText, shellWords } from './shell-words.ts';
 import type { ShellWord } from './shell-words.ts';
 
@@ -160,6 +160,8 @@ function segmentWrites(segment: readonly ShellWord[], shell: Shell, depth: numbe
     return written;
   }
   const code = [...inlineCode(name, args), ...bodies];
+  // A program in a file may run for hours, beside somebody who writes in the same folder.
+  const searches = SCRIPT_HOSTS.test(name) ? code.flatMap(scriptSearches) : [];
   if (code.length === 0 && (SHELLS.test(name) || SCRIPT_HOSTS.test(name))) {
     const called = args.slice(args.findIndex((arg) => !arg.startsWith('-'))).map((arg) => located([arg], shell)[0]);
     const script = `${called[0]} in ${shell.cwd}`;
@@ -174,7 +176,11 @@ function segmentWrites(segment: readonly ShellWord[], shell: Shell, depth: numbe
       ),
     ];
   if (SCRIPT_HOSTS.test(name))
-    return [...written, ...code.flatMap(scriptWritePaths).map((path) => resolve(shell.cwd, path))];
+    return [
+      ...written,
+      ...code.flatMap(scriptWritePaths).map((path) => resolve(shell.cwd, path)),
+      ...searches.flatMap((search) => located(foundBy(search.map(mask), shell), shell)),
+    ];
   if (name === 'apply_patch')
     return [
       ...written,

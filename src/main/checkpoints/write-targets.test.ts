@@ -93,6 +93,9 @@ describe('a command is read as shells and interpreters run it', () => {
     "python3 - <<'EOF'\ndef put(path, old, new):\n    text = open(path).read()\n    open(path, 'w').write(text.replace(old, new))\n\n# put('b.txt', 'a', 'b')\nprint(\"put('b.txt', 'a', 'b')\")\nput('a.txt', 'first', \"isn't\")\nEOF",
     "cd web && python3 -c \"open('py.txt', mode='w').write('x')\"",
     "python3 <<'EOF'\nfrom pathlib import Path\np = Path('web/a.txt')\np.write_text('x')\nPath(\"b.txt\").unlink()\nwith open('a.txt') as f: f.read()\nEOF",
+    "python3 - <<'EOF'\nfrom pathlib import Path\nfor p in sorted(Path('web').rglob('*.txt')):\n    p.write_bytes(p.read_bytes().replace(b'first', b'x'))\nEOF",
+    "python3 -c \"import glob\nfor f in glob.glob('*.txt') + glob.glob('web/*.txt') + glob.glob('web/src/*.txt'):\n    text = open(f).read()\n    with open(f, 'w') as out: out.write(text.upper())\"",
+    "python3 <<'EOF'\nimport os\nnames = os.listdir('web')\nwith open('list.txt', 'w') as out: out.write(str(names))\nEOF",
   ];
   const cases = [...COMMANDS, ...(has('python3') ? PYTHON : [])];
   test.for(cases)('%s', (command) => {
