@@ -122,12 +122,13 @@ test("OpenCode's note of a summary begins no turn, and the summary is told of on
     ...said(2),
     parts: [{ type: 'compaction-summary', ...ids, id: 's', text: 'So far' }],
   };
-  const statesOf = (last: AgentMessage) =>
-    makeTurnReader()([asked(0), note, last]).map(({ items }) =>
+  const statesOf = (...last: AgentMessage[]) =>
+    makeTurnReader()([asked(0), note, ...last]).map(({ items }) =>
       items.map((item) => (item.kind === 'compacted' ? item.state : item.kind)),
     );
   expect(statesOf(summary)).toEqual([['begun', 'begun']]);
   expect(statesOf({ ...summary, completedAt: 3 })).toEqual([['begun', 'done']]);
   // Others summarise in the middle of an answer.
   expect(statesOf({ ...summary, parts: [...summary.parts, ...said(2).parts] })).toEqual([['begun', 'done', 'text']]);
+  expect(statesOf(summary, said(3))).toEqual([['begun', 'done', 'text']]);
 });

@@ -83,6 +83,7 @@ export function makeTurnReader(): (messages: readonly AgentMessage[]) => Turn[] 
   const speakerOfMessage = remember(speakerOf);
   const listOfItem = new WeakMap<TurnItem, TaskListItem>();
   const lineOfFailures = new WeakMap<FailureItem, FailureItem>();
+  const wholeSummary = remember((item: TurnItem & { kind: 'compacted' }): TurnItem => ({ ...item, state: 'done' }));
   let before = new Map<string, { messages: AgentMessage[]; tasks: Tasks; turn: Turn }>();
 
   const said = (messages: readonly AgentMessage[]): TurnItem[] =>
@@ -92,10 +93,17 @@ export function makeTurnReader(): (messages: readonly AgentMessage[]) => Turn[] 
       return isNext ? [speakerOfMessage(message), ...items] : items;
     });
 
+  /** An agent goes on only once it has its summary, in the same message or in the next. */
+  const asGoneOn = (item: TurnItem, index: number, items: readonly TurnItem[]): TurnItem => {
+    const next = items[index + 1]?.kind ?? 'compacted';
+    const isOver = item.kind === 'compacted' && item.state === 'begun' && next !== 'compacted' && next !== 'error';
+    return isOver ? wholeSummary(item) : item;
+  };
+
   const turnOf = (id: string, messages: readonly AgentMessage[], tasksBefore: Tasks, known: Turn | undefined): Turn => {
     const [first, ...rest] = messages;
     const ask = first && isAsk(first) ? askOfMessage(first) : undefined;
-    const told = joinFailures(said(ask ? rest : messages), lineOfFailures);
+    const told = joinFailures(said(ask ? rest : messages).map(asGoneOn), lineOfFailures);
     const { items, tasks } = withTasks(told, tasksBefore, listOfItem);
     const stretches = cut(items, begins, ask !== undefined).map((part, index): Stretch => {
       const same = known?.stretches[index];
@@ -297,15 +305,14 @@ function itemsOf(message: AgentMessage, itemsOfPart: PartReader): TurnItem[] {
     : items;
 }
 
-/** Some tell of a summary when they begin one, or word for word, so only what follows it, or the end of its message, says what came of it. */
+/** Some tell of a summary when they begin one, or word for word, so only the end of its message says what came of it. */
 function compactionOf(
   part: CompactionPart | CompactionSummaryPart,
-  { createdAt, completedAt, error, parts }: AgentMessage,
+  { createdAt, completedAt, error }: AgentMessage,
 ): TurnItem {
   const { id, type } = part;
   const summary = (type === 'compaction' ? part.summary : part.text) ?? '';
-  const goesOn = parts.slice(parts.indexOf(part) + 1).some((next) => !next.type.startsWith('compaction'));
-  const outcome = error ? 'failed' : completedAt === undefined && !goesOn ? 'begun' : 'done';
+  const outcome = error ? 'failed' : completedAt === undefined ? 'begun' : 'done';
   const isWhole = type === 'compaction' && summary !== '';
   return { id, time: createdAt, kind: 'compacted', summary, state: isWhole ? 'done' : outcome };
 }
