@@ -108,6 +108,18 @@ test('tasks are reached by arrow keys, changed while they are a draft, and signe
   await soon(async () => JSON.stringify(await argumentsOf(page, 'assignment:saveDraft'))).toContain(
     '"id":"e","phaseId":"prove"',
   );
+  // What a worker is told is not begun without the words that its author left there by Escape.
+  await page.getByRole('button', { name: 'Edit this task' }).click();
+  await page.getByRole('textbox', { name: 'What its agent is told' }).press('End');
+  await page.keyboard.type(' Delete nothing.');
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Sign off' }).click();
+  const unsaved = page.getByRole('alertdialog', { name: 'Go on without your changes?' });
+  await unsaved.getByText('You have not saved your changes to “Watch the folder and swap on change”.').waitFor();
+  await unsaved.getByRole('button', { name: 'Cancel' }).click();
+  await page.getByRole('button', { name: 'Edit this task' }).click();
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await soon(async () => JSON.stringify(await argumentsOf(page, 'assignment:saveDraft'))).toContain('Delete nothing.');
   await page.getByRole('button', { name: 'Sign off' }).click();
   const question = page.getByRole('alertdialog', { name: 'Begin without what is not committed?' });
   await question.getByText('What is new in 1 file will be missing there: README.md').waitFor();

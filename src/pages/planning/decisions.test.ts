@@ -50,10 +50,10 @@ test('no answer on a draft passes over a note that is begun', () => {
   const assignment = { ...draft, content: { title: 'Currencies', summary: '', phases: [], tasks: [] } };
   const spec = exampleSpec({ version: 2, status: 'approved' });
   for (const planned of [{ brainstorm: { ...draft, content: {} } }, { assignment, spec }]) {
-    const afterNotes = vi.fn();
-    const decision = decide({ lifecycle: null, ...planned }, { afterNotes } as unknown as PlanWork);
+    const afterUnsaved = vi.fn();
+    const decision = decide({ lifecycle: null, ...planned }, { afterUnsaved } as unknown as PlanWork);
     for (const { run } of decision?.answers ?? []) run();
-    expect(afterNotes).toHaveBeenCalledTimes(2);
+    expect(afterUnsaved).toHaveBeenCalledTimes(2);
   }
 });
 

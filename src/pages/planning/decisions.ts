@@ -55,7 +55,7 @@ interface Input {
 const openNotes = (notes: readonly DocumentAnnotation[]): number =>
   notes.filter(({ status }) => status === 'open').length;
 
-/** With notes in the margin the next version comes first. None that is begun is passed over. */
+/** With notes in the margin the next version comes first. Nothing that is begun there is passed over. */
 function revisable(
   { planned, work }: Input,
   stage: 'brainstorm' | 'prd' | 'spec' | 'assignment',
@@ -66,7 +66,7 @@ function revisable(
   const revise = { label: `Revise with ${count(open, 'note')}`, run: () => work.revise(stage, notes) };
   return [...(open ? [revise] : []), ...others].map((answer) => ({
     ...answer,
-    run: () => work.afterNotes(planned[stage], answer.run),
+    run: () => work.afterUnsaved(planned[stage], answer.run),
   }));
 }
 
@@ -324,8 +324,8 @@ function auditDecision(input: Input): Decision | undefined {
     if (failed) return failed;
   }
   if (state === 'review' && audit) {
-    const accept = { label: 'Accept', run: () => work.acceptAudit() };
-    const sendBack = { label: 'Send it back', run: () => work.askForFeedback(audit) };
+    const accept = { label: 'Accept', run: () => work.afterUnsaved(audit, () => work.acceptAudit()) };
+    const sendBack = { label: 'Send it back', run: () => work.afterUnsaved(audit, () => work.askForFeedback(audit)) };
     const found = audit.content.findings.filter(({ severity }) => severity !== 'info').length;
     return {
       ...base,

@@ -10,9 +10,10 @@ import type { PrdDocument } from '../../lib/types/planning/prd.ts';
 import type { EngineeringSpec } from '../../lib/types/planning/spec.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { isRecord } from '../../lib/validation.ts';
 import { someOf } from '../scopes/scope-facts.ts';
 import { count } from '../ui/count.ts';
-import { unsavedWorkOf } from '../state/unsaved.ts';
+import { unsavedWorkOf, versionOf } from '../state/unsaved.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { tasksUnderWay } from './crew.ts';
 import { openPlan, PLAN_PAGE } from './open-plan.ts';
@@ -32,6 +33,10 @@ interface NotedVersion {
 
 export const versionKey = ({ id, version }: NotedVersion): string => `${id} ${version}`;
 
+/** The title in what is typed into the form of a task. */
+const taskIn = (written: unknown): string =>
+  isRecord(written) && isRecord(written['task']) ? String(written['task']['title']) : '';
+
 /** What the person does with the engineering work of one thread. Each tells its failures, and shows what came of it. */
 export class PlanWork {
   readonly #workspace: Workspace;
@@ -49,16 +54,23 @@ export class PlanWork {
     return `${this.#thread.id} ${id}`;
   }
 
-  /** A note that is begun and not saved reaches nobody, so the person says whether to go on without it. */
-  afterNotes(document: NotedVersion | null, goOn: () => unknown): unknown {
-    const notes = document && `remark ${this.typedFor(document)} `;
-    const begun = [...unsavedWorkOf(this.#workspace).all.get()].flatMap(([id, { content }]) =>
-      notes && id.startsWith(notes) && typeof content === 'string' && content.trim() ? [`“${content.trim()}”`] : [],
-    );
-    if (begun.length === 0) return goOn();
+  /** What is begun and not saved reaches nobody, so the person says whether to go on without it. */
+  afterUnsaved(document: Pick<NotedVersion, 'id'> | null, goOn: () => unknown): unknown {
+    const of = document && this.typedFor(document);
+    const notes: string[] = [];
+    const changes: string[] = [];
+    for (const [id, { content, from }] of unsavedWorkOf(this.#workspace).all.get()) {
+      if (!of || versionOf(content) === from) continue;
+      if (id === of) changes.push('your changes to its text');
+      else if (id.startsWith(`task ${of} `)) changes.push(`your changes to “${taskIn(content)}”`);
+      else if (id.startsWith(`remark ${of} `) && typeof content === 'string' && content.trim())
+        notes.push(`“${content.trim()}”`);
+    }
+    if (notes.length + changes.length === 0) return goOn();
+    const left = changes.length ? 'your changes' : notes.length === 1 ? 'your note' : 'your notes';
     this.#workspace.asked.set({
-      title: `Go on without ${begun.length === 1 ? 'your note' : 'your notes'}?`,
-      text: `You have not saved ${begun.join(' and ')}.`,
+      title: `Go on without ${left}?`,
+      text: `You have not saved ${[...changes, ...notes].join(' and ')}.`,
       confirm: 'Go on without',
       run: () => void goOn(),
     });
