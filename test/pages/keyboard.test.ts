@@ -356,7 +356,14 @@ test('whoever answers by keys hears each question, and never finds what stops th
   await card.getByRole('button', { name: 'Next question' }).press('Enter');
   await hears(/^Which date\? 3 of 3/);
   await card.getByRole('button', { name: 'Back' }).press('Enter');
-  await card.getByRole('textbox', { name: 'Your own answer' }).fill('In euros');
+  // Words that are begun on the card, or one Tab behind its field, are the answer.
+  const own = card.getByRole('textbox', { name: 'Your own answer' });
+  await hasFocus(card);
+  await keyboard.type('In ');
+  await hasFocus(own);
+  await keyboard.press('Tab');
+  await keyboard.type('euros');
+  expect(await own.inputValue()).toBe('In euros');
   await keyboard.press('Enter');
   await isTold('Which date?');
   await card.getByRole('radio', { name: 'This' }).press('ArrowDown');

@@ -1,4 +1,13 @@
-import { useEffect, useId, useLayoutEffect, useRef, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react';
+import {
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  type RefObject,
+} from 'react';
 import { keyInputOf, readingsOf } from '../../lib/key-chords.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
@@ -21,6 +30,7 @@ export function CardFrame({
   focus,
   onKey,
   onConfirm,
+  field,
   children,
 }: {
   mark: MarkName;
@@ -34,6 +44,8 @@ export function CardFrame({
   onKey?: (key: string) => boolean;
   /** Ctrl Enter, which nobody presses on the way through a sentence. */
   onConfirm?: () => void;
+  /** For an answer in words. Whoever begins to write it on the card writes there. */
+  field?: RefObject<HTMLInputElement | null>;
   children: ReactNode;
 }) {
   const section = useRef<HTMLElement>(null);
@@ -96,7 +108,10 @@ export function CardFrame({
     if (isOwn && onKey && readingsOf(keyInputOf(event)).some(({ key }) => onKey(key.toLowerCase()))) {
       event.preventDefault();
       event.stopPropagation();
-    } else if (/^\p{L}$/u.test(event.key)) typedAt.current = performance.now();
+    } else if (/^\p{L}$/u.test(event.key)) {
+      typedAt.current = performance.now();
+      if (isMeant()) field?.current?.focus();
+    }
   };
   const onClickCapture = (event: MouseEvent) => {
     if (event.target instanceof Element && event.target.closest('.answers')) dropSecondClick(event);

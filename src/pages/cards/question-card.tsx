@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { AgentQuestion, QuestionOption } from '../../lib/types/agent-message.ts';
 import { answersForNobody, NOBODY_ANSWERED, optionsOf } from '../../lib/conversation/unanswered-questions.ts';
 import type { PendingQuestionRequest } from '../../lib/types/pending-question.ts';
@@ -32,6 +32,7 @@ export function QuestionCard({
   /** The words in the field. On their way they may read like an option, as "No" does before "No, only one". */
   const [typed, setTyped] = useTyped(`${card.requestId} typed`, () => '');
   const [busy, setBusy] = useState(false);
+  const field = useRef<HTMLInputElement>(null);
   const saver = useLateSave();
   const question = card.questions[at];
   const options = question ? optionsOf(question) : [];
@@ -119,6 +120,7 @@ export function QuestionCard({
       title={question.prompt}
       focus={focus}
       onKey={onKey}
+      field={field}
       aside={facts.length > 0 && <span className="fact">{facts.join(', ')}</span>}
       asked={question.description && <p className="why">{question.description}</p>}
     >
@@ -165,6 +167,7 @@ export function QuestionCard({
       )}
       {question.custom !== false && (
         <input
+          ref={field}
           className="field"
           aria-label="Your own answer"
           placeholder={options.length ? 'Or write your own answer' : 'Write your answer'}
