@@ -312,15 +312,29 @@ function writtenOperands(name: string, args: readonly string[]): string[] {
     case 'mv':
       return [...destinations(operands), ...operands.slice(0, -1)];
     case 'git':
-      // With `--cached`, the file stays.
-      return /^(?:mv|rm)$/.test(args[0] ?? '') && !args.includes('--cached')
-        ? writtenOperands(args[0] ?? '', args.slice(1))
-        : [];
+      return writtenByGit(args, end);
     case 'sed':
     case 'perl':
       return editedInPlace(name, args);
     default:
       return args.some((arg) => PACKS_NOTHING.test(arg)) ? [] : packed(operands, PACKERS.get(name));
+  }
+}
+
+function writtenByGit([command = '', ...args]: readonly string[], end: number): string[] {
+  switch (command) {
+    case 'mv':
+    case 'rm':
+      // With `--cached`, the file stays.
+      return args.includes('--cached') ? [] : writtenOperands(command, args);
+    case 'restore':
+      return /^(?:--staged|-S)$/.test(args[0] ?? '') ? [] : args.filter((arg) => !arg.startsWith('-'));
+    case 'checkout':
+    case 'stash':
+      // What stands before may be a branch.
+      return end === -1 ? [] : args.slice(end);
+    default:
+      return [];
   }
 }
 
