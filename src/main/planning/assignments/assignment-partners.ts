@@ -47,6 +47,8 @@ export interface AssignmentPartners {
     handOver(worker: Thread, coordinatorThreadId: string): Promise<string[]>;
     /** Commands that ended with an error after its last change of a file. */
     failedCommands(worker: Thread): Promise<string[]>;
+    /** What their user has told the workers, and undone of their work, for a task that builds on it. */
+    wordsToWorkers(assignment: AssignmentPlan): Promise<string>;
     /** Its access key is out of date. */
     retireOrphanedAssignmentWorker(capability: AssignmentApiCapability): Promise<void>;
   };

@@ -130,11 +130,19 @@ export class AssignmentRework {
     );
   }
 
-  async reopenCompletedTask(projectId: string, coordinatorThreadId: string, taskId: string): Promise<AssignmentPlan> {
+  /** The notes are all that the task's worker hears of the audit. */
+  async reopenCompletedTask(
+    projectId: string,
+    coordinatorThreadId: string,
+    taskId: string,
+    notes = '',
+  ): Promise<AssignmentPlan> {
     const plan = await this.#requireRework(projectId, coordinatorThreadId);
     const task = requireTask(plan, taskId);
     if (!isSettledTask(task)) throw invalidTransition(`Task ${taskId} is ${task.status}, not completed`);
-    return this.#saveTasks(plan, withTask(plan, buildReopenedTask(task, reworkCycleOf(plan), plan.version)));
+    const reopened = buildReopenedTask(task, reworkCycleOf(plan), plan.version);
+    if (notes) reopened.review = { decision: 'rework', checklistResults: [], notes, reviewedAt: this.#services.now() };
+    return this.#saveTasks(plan, withTask(plan, reopened));
   }
 
   async appendFollowUpTask(

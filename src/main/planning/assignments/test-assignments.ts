@@ -102,6 +102,7 @@ export function silentPartners(): AssignmentPartners {
       changedFiles: async () => [],
       handOver: async () => [],
       failedCommands: async () => [],
+      wordsToWorkers: async () => '',
       retireReplacedAssignmentWorker: vi.fn(async () => {}),
       retireOrphanedAssignmentWorker: vi.fn(async () => {}),
     },

@@ -77,8 +77,11 @@ export class CoordinatorTurns {
 
   /** As much as the coordinator's session needs to go on. */
   async resume(assignment: AssignmentPlan): Promise<string> {
-    const open = assignment.content.tasks.filter(({ status }) => status !== 'completed');
-    const words = await wordsToWorkers(this.#host, assignment, open);
+    const { tasks } = assignment.content;
+    // A task of its own builds on those that are done.
+    const isAtOwn = tasks.some(({ owner, status }) => owner === 'senior' && status === 'running');
+    const concerned = tasks.filter(({ status }) => isAtOwn || status !== 'completed');
+    const words = await wordsToWorkers(this.#host, assignment, concerned);
     const prompt = (await this.#holdsBrief(assignment)) ? this.#continuation(assignment) : this.brief(assignment);
     return [await prompt, ...(words ? [words] : [])].join('\n\n');
   }

@@ -44,15 +44,17 @@ async function atWork(driver: ScriptedDriver, ...tasks: AssignmentTask[]) {
 }
 
 /** Calls the interface with what the prompt says of it. */
-async function call(prompt: string, route: string, body: object): Promise<number> {
+const call = async (prompt: string, route: string, body: object): Promise<number> =>
+  (await post(prompt, route, body)).status;
+
+function post(prompt: string, route: string, body: object): Promise<Response> {
   const [, url] = /^API base URL: (.*)$/m.exec(prompt) ?? [];
   const [, authorization = ''] = /^Authorization header: (.*)$/m.exec(prompt) ?? [];
-  const response = await fetch(`${url}/v1/assignments/${route}`, {
+  return fetch(`${url}/v1/assignments/${route}`, {
     method: 'POST',
     headers: { authorization },
     body: JSON.stringify(body),
   });
-  return response.status;
 }
 
 test('a worker reaches its own task alone, and one that falls silent or fails is reported once', async () => {
@@ -392,6 +394,44 @@ test('a lead hears what its worker was answered in place of a user who was away'
       /^Workers asked[^\n]* nobody answered[^]*On “Task a”: [^]*Delete the old prices\?\n +- Nobody answered/,
     ),
   );
+});
+
+test('a lead hears what the user has undone before it finishes the work, and a worker what an audit has found in its own', async () => {
+  const driver = new ScriptedDriver();
+  await using work = await atWork(driver, testTask('a'), testTask('check', { owner: 'senior', dependsOn: ['a'] }));
+  const { tasks, auditCycle } = work.assignments;
+  const pass = async (name: string, thread: string) => {
+    const report = { status: 'blocked' as const, summary: 'Done', evidence: ['read'], reportedAt: Date.now() };
+    await tasks.reportTask(work.id, name, thread, report, `report-${name}`);
+    const review = { decision: 'pass' as const, checklistResults: [], notes: '', reviewedAt: Date.now() };
+    await tasks.reviewTask(work.id, name, COORDINATOR, review, `review-${name}`);
+  };
+  driver.play((turn) => {
+    turn.accept();
+    turn.say('The letter is written.');
+  });
+  const worker = await work.assign('a');
+  const turn = work.app.checkpoints.all.find(({ threadId }) => threadId === worker);
+  Object.assign(turn!, { changes: [{ path: 'letter.txt' }], rolledBackPaths: ['letter.txt'] });
+  await pass('a', worker);
+
+  const resume = () => work.host.units.assignment!.coordinatorResumePrompt(work.assignments.getActive(...HERE)!);
+  const lead = await resume();
+  const undone = /has undone[^]*Of “Task a”: letter\.txt/;
+  const begun = await post(lead, 'assign-task', { assignmentId: work.id, taskId: 'check', operationId: '1' });
+  expect(await begun.json()).toMatchObject({ beforeYouBegin: expect.stringMatching(undone) });
+  expect(await resume()).toMatch(undone);
+  await pass('check', COORDINATOR);
+
+  await auditCycle.begin(...HERE);
+  await auditCycle.report(...HERE, 'r', 1);
+  await auditCycle.beginRework(...HERE);
+  const found = { assignmentId: work.id, taskId: 'a', notes: 'The greeting is missing' };
+  expect(await call(lead, 'reopen-task', found)).toBe(200);
+  await work.host.abort(TEST_PROJECT, worker);
+  driver.play((turn) => turn.accept());
+  expect(await work.assign('a')).toBe(worker);
+  expect(driver.prompts.at(-1)?.text).toMatch(/rework review\n[^]*The greeting is missing/);
 });
 
 test('a task whose worker ends with the app again and again rests until its user has a say', async () => {

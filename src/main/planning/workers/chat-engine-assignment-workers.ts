@@ -10,6 +10,7 @@ import { AssignmentWorkers } from './assignment-workers.ts';
 import type { WorkerServices } from './assignment-workers.ts';
 import { PawnThreads } from './pawns.ts';
 import { routeTaggedTasks } from './tagged-tasks.ts';
+import { wordsToWorkers } from './words-to-workers.ts';
 
 type Partner = AssignmentPartners['workers'];
 
@@ -49,6 +50,8 @@ export class ChatEngineAssignmentWorkers
   readonly changedFiles: Partner['changedFiles'] = (worker) => this.workers.changedFiles(worker);
   readonly handOver: Partner['handOver'] = (...worker) => this.workers.handOver(...worker);
   readonly failedCommands: Partner['failedCommands'] = (worker) => this.workers.failedCommands(worker);
+  readonly wordsToWorkers: Partner['wordsToWorkers'] = (assignment) =>
+    wordsToWorkers(this.host, assignment, assignment.content.tasks);
   readonly retireOrphanedAssignmentWorker: Partner['retireOrphanedAssignmentWorker'] = (capability) =>
     this.workers.retireOrphaned(capability);
 

@@ -24,8 +24,8 @@ For tasks that you do yourself, with your own thread as workerThreadId:
 ${EVIDENCE}
 ${REPORT}
 Only while audit findings are reworked:
-reopen-task {"assignmentId", "taskId"}
-  Lets a task that is completed or left out be assigned again.
+reopen-task {"assignmentId", "taskId", "notes"}
+  Lets a task that is completed or left out be assigned again. "notes" says what is to be corrected, with what the user wants: its worker hears nothing else of the audit.
 add-followup-task {"assignmentId", "task": {"id", "phaseId", "title", "description", "info"?, "prompt", "owner": "senior" | "worker", "dependsOn": [], "expectedFiles": [], "auditChecklist": [], "model"?: {"harnessId", "providerId", "modelId", "accountId"?, "thinkingLevel"}}}
 request-reaudit {"assignmentId"}
   Asks for a new audit once every correction has passed its review.

@@ -69,7 +69,12 @@ export class AssignmentApiRoutes {
       result: await engine.tasks.assignTask(assignmentId, taskId, operationId),
     }));
     const { task } = result;
-    if (result.idempotent || task.owner !== 'worker') return result;
+    if (task.owner === 'senior') {
+      // It finishes the work of others, and would put right what the user has wanted otherwise.
+      const beforeYouBegin = await partners.workers.wordsToWorkers(result.assignment);
+      return beforeYouBegin ? { beforeYouBegin, ...result } : result;
+    }
+    if (result.idempotent) return result;
     try {
       await partners.workers.dispatchAssignmentWorker(result, before);
     } catch (error) {
@@ -124,9 +129,11 @@ export class AssignmentApiRoutes {
 
   async #reopen({ assignmentId, threadId, body }: Call) {
     const taskId = text(body, 'taskId');
+    // A lead that was told of the interface by an earlier version knows nothing of them.
+    const notes = readInput(() => validateBoundedString(body['notes'] ?? '', 'notes', 0, MAX_INSTRUCTION_LENGTH));
     const { projectId } = this.#current(assignmentId, threadId);
     const assignment = await this.#inOrder(assignmentId, () =>
-      this.#services.engine.rework.reopenCompletedTask(projectId, threadId, taskId),
+      this.#services.engine.rework.reopenCompletedTask(projectId, threadId, taskId, notes),
     );
     return { assignment, task: requireTask(assignment, taskId) };
   }
