@@ -192,6 +192,13 @@ test('a program that changes how lines end has changed nothing else', async () =
   put('One.\n\nTwo.\n\nThree!');
   expect(await files.save('a.txt', doc)).toBe(true);
   expect([read(), state()?.theirs, state()?.dirty]).toEqual(['One, I say.\n\nTwo.\n\nThree!', undefined, false]);
+
+  put('One.\r\nTwo.\r\n');
+  await files.refresh('a.txt');
+  const longer = 'One.\r\nTwo.\r\nThree.\r\n';
+  files.keep('a.txt', EditorState.create({ doc: longer, extensions: EditorState.lineSeparator.of('\r\n') }));
+  put('One.\r\nTwo.');
+  expect([await files.save('a.txt', longer), read()]).toEqual([true, 'One.\r\nTwo.\r\nThree.']);
 });
 
 test('words in an opened file are saved once its disk is in again', async () => {

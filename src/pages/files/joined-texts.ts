@@ -36,7 +36,9 @@ function withEndsOf(other: string, text: string): string {
 
 /** Brings together what two have made of one text, line by line. A paragraph is a line. */
 export function joinTexts(base: string, mine: string, theirs: string): JoinedTexts {
-  const [began = [], here = [], there = []] = [base, mine, theirs].map((text) => linesOf(withEndsOf(theirs, text)));
+  const texts = [base, mine, theirs].map((text) => withEndsOf(theirs, text));
+  const end = lineEndIn(texts.join('')) ?? '\n';
+  const [began = [], here = [], there = []] = texts.map((text) => linesOf(text, end));
   const own = differences(began, here);
   const others = differences(began, there);
   const isSame = (a: Difference, b: Difference): boolean =>
@@ -53,8 +55,8 @@ export function joinTexts(base: string, mine: string, theirs: string): JoinedTex
   const ended = theirs || base;
   const isEndChanged = isEnded(ended) !== isEnded(base);
   return {
-    text: textOf(withLines(here, inMine, there), isEnded(isEndChanged ? ended : mine)),
-    base: textOf(withLines(began, [...agreed, ...alone], there), isEnded(ended)),
+    text: textOf(withLines(here, inMine, there), end, isEnded(isEndChanged ? ended : mine)),
+    base: textOf(withLines(began, [...agreed, ...alone], there), end, isEnded(ended)),
     isWhole: agreed.length + alone.length === others.length,
   };
 }
@@ -62,9 +64,10 @@ export function joinTexts(base: string, mine: string, theirs: string): JoinedTex
 const isEnded = (text: string): boolean => text.endsWith('\n');
 
 /** An end of the last line begins no other: who writes below it and who adds it leave each other alone. */
-const linesOf = (text: string): string[] => (text ? text.replace(/\n$/, '').split('\n') : []);
-const textOf = (lines: readonly string[], hasEnd: boolean): string =>
-  lines.join('\n') + (hasEnd && lines.length > 0 ? '\n' : '');
+const linesOf = (text: string, end: string): string[] =>
+  text ? (text.endsWith(end) ? text.slice(0, -end.length) : text).split(end) : [];
+const textOf = (lines: readonly string[], end: string, hasEnd: boolean): string =>
+  lines.join(end) + (hasEnd && lines.length > 0 ? end : '');
 
 /**
  * What is only inserted meets nothing at the edge of a changed passage, as its place there is clear. Where lines of that are gone
