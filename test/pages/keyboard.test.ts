@@ -130,6 +130,21 @@ test('keys that lead elsewhere close the list of commands or messages that lies 
   }
 });
 
+test('the keys for another thread lead there from a menu’s button and from a choice, and choose nothing', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  const shown = () => page.getByRole('heading', { level: 1 }).textContent();
+  await open(page, 'Upgrade Fastify');
+  await page.getByRole('heading', { level: 1, name: 'Upgrade Fastify' }).waitFor();
+  const before = await shown();
+  await page.getByRole('button', { name: 'More', exact: true }).first().press('Alt+ArrowUp');
+  await soon(shown).not.toBe(before);
+  expect(await page.getByRole('menu').count()).toBe(0);
+  await page.keyboard.press('Control+,');
+  await page.getByRole('radio', { name: 'Like the system' }).press('Alt+ArrowDown');
+  await soon(shown).toBe(before);
+  expect(await callsOf(page, 'config:update')).toEqual([]);
+});
+
 test('what is typed once a button has gone with what it closed is for the agent', async () => {
   const page = await host.open({ scenario: 'busy', width: 1_000, height: 700 });
   await open(page, 'Upgrade Fastify');

@@ -115,7 +115,14 @@ export const Menu = memo(function Menu({
   const [within, longList] = useLongLists(from.trigger);
   return (
     <BaseMenu.Root modal={false}>
-      <BaseMenu.Trigger ref={from.trigger} render={trigger} />
+      <BaseMenu.Trigger
+        ref={from.trigger}
+        render={trigger}
+        onKeyDown={(event) => {
+          // It opens at any arrow key, also at one that is a shortcut's.
+          if (event.altKey) event.preventBaseUIHandler();
+        }}
+      />
       <BaseMenu.Portal>
         <BaseMenu.Positioner className="floating" sideOffset={4} align={align}>
           <BaseMenu.Popup className="menu" finalFocus={from.finalFocus}>

@@ -21,6 +21,7 @@ export function Segments<T extends string | number>({
 }) {
   const taken = choices.findIndex((choice) => choice.value === value);
   const move = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.altKey || event.ctrlKey || event.metaKey) return;
     const step = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }[event.key];
     if (!step) return;
     event.preventDefault();
