@@ -308,16 +308,18 @@ test('a long text that is pasted goes along as a file, and back among the words 
       field.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }));
     }, lines);
   await paste(10_000);
-  await page.getByText('Pasted text, 10,000 lines').waitFor();
+  await page.locator('.file', { hasText: 'Pasted text, 10,000 lines' }).waitFor();
   // No message may be as long as this.
   expect(await page.getByRole('button', { name: 'As text' }).isDisabled()).toBe(true);
   await page.getByRole('button', { name: /^Remove Pasted text/ }).click();
   await paste(200);
-  await page.getByText('Pasted text, 200 lines').waitFor();
+  await page.locator('.file', { hasText: 'Pasted text, 200 lines' }).waitFor();
+  // To those who hear the window, the message is as empty as before.
+  await page.locator('body > .spoken', { hasText: 'Attached: Pasted text, 200' }).waitFor({ state: 'attached' });
   await soon(() => message(page).inputValue()).toBe('');
   await page.getByRole('button', { name: 'As text' }).click();
   await soon(async () => (await message(page).inputValue()).split('\n')).toHaveLength(201);
-  await soon(() => page.getByText('Pasted text').count()).toBe(0);
+  await soon(() => page.locator('.file').count()).toBe(0);
 });
 
 test('cells copied in an office program are pasted as words, not as the picture of them', async () => {

@@ -22,6 +22,7 @@ export function useAttaching(thread: Thread, nameEntry: (entry: DraggedEntry) =>
     const fresh = files.filter((file) => file.path && !now.files.some((each) => each.path === file.path));
     if (!fresh.length) return;
     drafts.change(thread, { ...now, files: [...now.files, ...fresh] });
+    notices.say(`Attached: ${fresh.map(({ name }) => name).join(', ')}.`);
   };
   /** Whoever sends the message at once means it with what they have just pasted. */
   const add = (work: () => Promise<void>) => outbox.waitFor(thread.id, notices.succeeds(work));
