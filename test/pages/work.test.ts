@@ -65,6 +65,8 @@ describe('changes', () => {
       .click();
     await shown.getByText('const { url }').waitFor();
     expect(await shown.evaluate(copyClass)).toBe(copied);
+    // A screen reader calls what is struck out deleted, also lines that nobody has changed.
+    expect(await shown.locator('s, del').count()).toBe(0);
     await page.getByRole('button', { name: 'Redo this file' }).click();
     await soon(() => callsOf(page, 'checkpoint:redo')).toEqual([
       ['ledger-api', 'fastify', 'turn-b', { paths: ['src/webhooks/sender.ts'], anyway: false }],

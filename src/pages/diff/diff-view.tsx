@@ -96,9 +96,9 @@ export function Line({
   return (
     <div className={kind} onCopy={copyLines}>
       <i>{line.number}</i>
-      <s role={SPOKEN[kind] && 'img'} aria-label={SPOKEN[kind]}>
+      <span className="sign" role={SPOKEN[kind] && 'img'} aria-label={SPOKEN[kind]}>
         {SIGNS[kind]}
-      </s>
+      </span>
       <code style={style} data-indent={line.text.slice(0, indent)}>
         {draw(line, indent, colours[line.at])}
       </code>
