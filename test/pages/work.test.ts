@@ -190,10 +190,13 @@ describe('files', () => {
     await message.fill('Shorten it');
     const unseen = page.getByText('The agent does not see what you have not saved in README.md.');
     await unseen.waitFor();
-    await page.getByRole('button', { name: 'Save it' }).click();
-    await unseen.waitFor({ state: 'detached' });
     await message.fill('');
     await page.getByRole('tab', { name: 'Git' }).click();
+    const missed = page.getByText('The commit does not see what you have not saved in README.md.');
+    await missed.waitFor();
+    await page.getByRole('button', { name: 'Save it' }).click();
+    await unseen.waitFor({ state: 'detached' });
+    await missed.waitFor({ state: 'detached' });
     await page.evaluate(() => {
       standIn.world.texts['README.md'] += ', shorter';
       // It is not the next look that brings it.

@@ -57,7 +57,10 @@ export class WorkFolders {
   }
 
   of(thread: Thread): WorkFolder {
-    const place = placeOfThread(thread);
+    return this.at(placeOfThread(thread));
+  }
+
+  at(place: FilePlace): WorkFolder {
     const known = this.#known.get(keyOfPlace(place));
     if (known) return known;
     const notices = this.#notices.in(place);

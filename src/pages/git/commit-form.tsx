@@ -1,6 +1,7 @@
 import { Check } from 'lucide-react';
 import { useState } from 'react';
 import type { GitCommit } from '../../lib/types/source-control/git.ts';
+import { UnseenText } from '../files/unseen-text.tsx';
 import { showKeys } from '../state/shortcuts.ts';
 import { count } from '../ui/count.ts';
 import { useStore } from '../state/store.ts';
@@ -100,6 +101,7 @@ export function CommitForm({ checkout, snapshot }: GitProps) {
         submit();
       }}
     >
+      <UnseenText files={checkout.workspace.folders.at(checkout.place).files} reader="The commit" />
       <textarea
         className="field"
         rows={3}
