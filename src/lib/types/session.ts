@@ -98,6 +98,10 @@ export interface TurnWatch {
   brought: Set<string>;
   /** Something may write for the turn of which the app hears nothing, so nothing is known to be somebody else's. */
   isBlind: boolean;
+  /** What earlier turns have left running. */
+  foundRunning?: ReadonlySet<number>;
+  /** So have commands of this one. */
+  leavesWork?: boolean;
   /** The last look at the files. */
   look: Promise<ProjectFingerprint | undefined>;
 }

@@ -143,8 +143,9 @@ export class CheckpointManager implements TurnCheckpoints {
     threadId: string,
     maxAgeMs: number,
     told?: readonly string[],
+    followedTurnId?: string,
   ): Promise<TurnCheckpoint | null> {
-    return this.#run('reopenTurn', projectId, threadId, maxAgeMs, told);
+    return this.#run('reopenTurn', projectId, threadId, maxAgeMs, told, followedTurnId);
   }
 
   rebindActiveSource(projectId: string, threadId: string, sourceMessageId: string): Promise<void> {

@@ -35,6 +35,8 @@ export interface LiveForeignClaims {
 export interface CompleteTurnOptions {
   /** Sub-agents of the turn go on in the background, and what they change is still the turn's. */
   goesOn?: boolean;
+  /** So does what its commands have left running. */
+  leavesWork?: boolean;
   changeSources?: ReadonlyMap<string, readonly ToolSource[]>;
   /** Proven by the stored conversation. */
   evidencedPaths?: ReadonlySet<string>;
@@ -117,6 +119,7 @@ export interface TurnCheckpoints {
     threadId: string,
     maxAgeMs: number,
     told?: readonly string[],
+    followedTurnId?: string,
   ): Promise<TurnCheckpoint | null>;
   rebindActiveSource(projectId: string, threadId: string, sourceMessageId: string): Promise<void>;
   /** The paths that the stored conversation proves the running turn wrote. */

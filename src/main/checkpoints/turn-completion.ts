@@ -187,7 +187,8 @@ export async function finish(
     (hash) => isHeld(blobs, hash),
   );
   keepHeld(blobs, changes);
-  if ((await store.activeTurnThreadIds(projectId)).size <= 1) letGo(blobs, git === undefined);
+  if ((await store.activeTurnThreadIds(projectId)).size <= 1)
+    letGo(blobs, git === undefined && !request.options?.leavesWork);
   notKept.push(...writtenUnseen(before, evidence.provenPaths(), (path) => evidence.isPrecise(path)));
   // What an earlier attempt lost is not in the files that this one found.
   const told = new Set(notKept.map(({ path }) => path));

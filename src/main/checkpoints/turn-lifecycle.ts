@@ -166,13 +166,17 @@ export async function rebindActiveSource(
   });
 }
 
-/** Opens a settled turn again for what an agent reports late, with the paths that it tells of. */
+/**
+ * Opens a settled turn again for what an agent reports late, with the paths that it tells of. Of a turn that was followed since it
+ * ended nothing is in doubt.
+ */
 export function reopenTurn(
   store: CheckpointStore,
   projectId: string,
   threadId: string,
   maxAgeMs: number,
   told?: readonly string[],
+  followedTurnId?: string,
 ): Promise<TurnCheckpoint | null> {
   assertId(projectId);
   assertId(threadId);
@@ -186,9 +190,10 @@ export function reopenTurn(
     const settled = row && parseCheckpoint(row.data);
     // Of an earlier turn, the work of the last one would seem to be its own.
     if (settled?.status !== 'completed' && settled?.status !== 'failed') return null;
+    if (followedTurnId !== undefined && settled.id !== followedTurnId) return null;
     return store.saveCaptured(
       projectId,
-      () => reopened(store, settled, told),
+      () => reopened(store, settled, told, followedTurnId !== undefined),
       (record) => store.saveRunning(record),
     );
   });
@@ -197,7 +202,8 @@ export function reopenTurn(
 async function reopened(
   store: CheckpointStore,
   settled: TurnCheckpoint,
-  told?: readonly string[],
+  told: readonly string[] | undefined,
+  isFollowed: boolean,
 ): Promise<TurnCheckpoint> {
   const { completedAt: _, ...rest } = settled;
   const { projectRoot, git } = settled.before;
@@ -209,7 +215,8 @@ async function reopened(
   if (!kept) return { ...record, before: baselineOf(settled, now) };
   // What changed since the turn was settled may be its late work or somebody else's, and what its end left to others is no less
   // theirs now, whoever still tells of it: only proof decides.
-  store.settled.reopen(settled.threadId, new Set(diffCheckpointFiles(kept.before, now).map(({ path }) => path)));
+  const doubtful = isFollowed ? [] : diffCheckpointFiles(kept.before, now);
+  store.settled.reopen(settled.threadId, new Set(doubtful.map(({ path }) => path)));
   return { ...record, before: kept.before };
 }
 

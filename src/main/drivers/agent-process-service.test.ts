@@ -106,7 +106,7 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
     service.watchProcess('s1', harness.pid, 'pi', folder);
     service.watchProcess('pty:1', user.pid, 'sh', folder);
     running = [process_(21, user.pid, 'vim', 60_500)];
-    expect(await service.hasLeftRunning('s1', 't', [command])).toBe(false);
+    expect(await service.leftBy('s1', 't', [command])).toEqual([]);
     const line = '/bin/bash -c source /tmp/env && npm run dev';
     running = [
       process_(8, harness.pid, `/tmp/arg0/codex-linux-sandbox --command-cwd /shop -- ${line}`, 60_500),
@@ -118,10 +118,10 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
       // The harness itself looks something up.
       process_(18, harness.pid, 'git status', 60_500),
     ];
-    expect(await service.hasLeftRunning('s1', 't', [])).toBe(false);
-    expect(await service.hasLeftRunning('s1', 't', [command])).toBe(true);
-    expect(await service.hasLeftRunning('s1', 't', []), 'in a later turn').toBe(true);
-    expect(await service.hasLeftRunning('s2', 'other', [])).toBe(false);
+    expect(await service.leftBy('s1', 't', [])).toEqual([]);
+    expect(await service.leftBy('s1', 't', [command])).toContain(13);
+    expect(await service.leftBy('s1', 't', []), 'in a later turn').toContain(13);
+    expect(await service.leftBy('s2', 'other', [])).toEqual([]);
     running = running.slice(0, 6);
     expect(await service.leftRunning()).toMatchObject([{ name: 'npm run dev', threadId: 't', endsWith: 'app' }]);
     // Left by a harness that serves several sessions, whose mark none of them can be told by.
@@ -134,16 +134,16 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
     ];
     const mark = { owned: true, instance: INSTANCE_OWNER_ID, sessionId: null };
     vi.spyOn(service, 'readOwnership').mockImplementation(async (pids) => new Map(pids.map((pid) => [pid, mark])));
-    expect(await service.hasLeftRunning('s1', 't', [])).toBe(false);
+    expect(await service.leftBy('s1', 't', [])).toEqual([]);
     expect(await service.leftRunning()).toEqual([]);
-    expect(await service.hasLeftRunning('s1', 't', [command]), 'with a harness of its own').toBe(false);
-    expect(await service.hasLeftRunning('s2', 'other', [command])).toBe(true);
+    expect(await service.leftBy('s1', 't', [command]), 'with a harness of its own').toEqual([]);
+    expect(await service.leftBy('s2', 'other', [command])).toContain(31);
     expect(await service.leftRunning()).toMatchObject([
       { name: 'python train.py', threadId: 'other' },
       { name: 'caddy run', threadId: 'other' },
     ]);
     running = [];
-    expect(await service.hasLeftRunning('s2', 'other', [])).toBe(false);
+    expect(await service.leftBy('s2', 'other', [])).toEqual([]);
   });
 
   it("touches and forgets nothing while the process table can't be read", async () => {

@@ -162,15 +162,15 @@ export class AgentProcessService {
     return isSeen ? Boolean(tracked?.size) : undefined;
   }
 
-  /** Whether something still runs that a thread's commands have left behind: these, which are over, or earlier ones. */
-  async hasLeftRunning(
+  /** What still runs of all that a thread's commands have left behind: these, which are over, or earlier ones. */
+  async leftBy(
     sessionId: string,
     threadId: string,
     commands: readonly { from: number; to?: number }[],
-  ): Promise<boolean> {
-    const isLeft = (): boolean =>
-      this.#startedFor(threadId).some(({ leftBy, isListed }) => isListed || leftBy === threadId);
-    if (commands.length === 0 && !isLeft()) return false;
+  ): Promise<number[]> {
+    const left = (): number[] =>
+      this.#startedFor(threadId).flatMap(({ pid, leftBy, isListed }) => (isListed || leftBy === threadId ? pid : []));
+    if (commands.length === 0 && left().length === 0) return [];
     await this.scan({ force: true });
     const wasStartedThen = ({ pid, startedAt }: Recorded): boolean => {
       const at = this.latest?.get(pid)?.startedAt ?? startedAt;
@@ -189,7 +189,7 @@ export class AgentProcessService {
     }
     for (const process of this.#startedFor(threadId, !hasOwnHarness))
       if (wasStartedThen(process)) process.leftBy ??= threadId;
-    return isLeft();
+    return left();
   }
 
   /** The servers and the like that agents have left running, each by the command that somebody would know it by. */

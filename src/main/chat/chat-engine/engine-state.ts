@@ -262,6 +262,8 @@ interface StartState {
   temporaryChats: Map<string, TemporaryChat>;
   temporaryChatDisplayMessages: Map<string, TemporaryChatDisplay>;
   endedWatches: readonly EndedWatch[];
+  /** Turns that are over, by thread, while something that their commands have started still runs. */
+  leftWork: Map<string, SessionRecord>;
   asides: Set<Aside>;
 }
 
@@ -349,6 +351,7 @@ export function createEngineState(services: EngineServices): EngineState {
     temporaryChats: new Map(),
     temporaryChatDisplayMessages: new Map(),
     endedWatches: [],
+    leftWork: new Map(),
     asides: new Set(),
   };
 }

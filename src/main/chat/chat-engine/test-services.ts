@@ -21,7 +21,7 @@ export const NO_PROCESSES: AgentProcesses = {
   watchProcess() {},
   claimSession() {},
   list: async () => [],
-  hasLeftRunning: async () => false,
+  leftBy: async () => [],
   killProcess: async () => {},
   killThread: async () => {},
   releaseThread: async () => {},

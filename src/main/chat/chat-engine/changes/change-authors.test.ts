@@ -325,7 +325,7 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
   [
     'a script that the agent has left running',
     async (scene) => {
-      scene.turns.engine.state.agentProcesses.hasLeftRunning = async () => true;
+      scene.turns.engine.state.agentProcesses.leftBy = async () => [1];
       await scene.run('./train.sh &');
       await scene.pause();
       scene.save('model.bin');
@@ -666,6 +666,33 @@ test('a large file that a new script of the agent replaces is on the card, and c
   });
   const { changes, threadId, id } = await turns.finish(scene.turn);
   expect(changes.map(({ path }) => path)).toEqual(['clean.py', 'week.csv']);
+  await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'before');
+  expect(readFileSync(large, 'utf8').slice(0, 8)).toBe('measured');
+});
+
+test('what a script that the agent has left running writes after the turn is on its card, and comes back', async () => {
+  await using turns = await startTurns();
+  let running: number[] = [];
+  turns.engine.state.agentProcesses = { ...NO_PROCESSES, leftBy: async () => running };
+  const large = join(turns.project, 'week.csv');
+  writeFileSync(large, 'measured');
+  truncateSync(large, 17 * 1024 ** 2);
+  const scene = await Scene.begin(turns);
+  scene.save('notes.md');
+  scene.edit('clean.py');
+  await scene.pause();
+  running = [1];
+  await scene.run('python3 clean.py &');
+  const { threadId, id } = await turns.finish(scene.turn);
+  await scene.pause();
+  await scene.saveInApp('app.log', 'by the user');
+  scene.save('week.csv.new', 'cleaned');
+  scene.move('week.csv.new', 'week.csv');
+  scene.save('chapter.md', 'by the script');
+  running = [];
+  expect(listed(await turns.finish(await turns.begin('thread')))).toEqual([]);
+  const done = (await turns.checkpoints.list(TEST_PROJECT, threadId)).find((turn) => turn.id === id);
+  expect(done && listed(done)).toEqual(['chapter.md?', 'clean.py', 'week.csv?']);
   await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'before');
   expect(readFileSync(large, 'utf8').slice(0, 8)).toBe('measured');
 });

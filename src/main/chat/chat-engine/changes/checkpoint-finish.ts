@@ -10,7 +10,8 @@ import { clearTurnFields } from '../sessions/session-registry.ts';
 import { releaseHeldTurn } from '../turns/foreign-turns.ts';
 import { turnTranscriptMessages } from '../turns/turn-rereads.ts';
 import { selfFamilyThreadIds, liveForeignClaimedPaths } from './turn-claims.ts';
-import { authorsOf } from './turn-watch.ts';
+import { followLeftWork } from './left-work.ts';
+import { authorsOf, followBackgroundWork } from './turn-watch.ts';
 import { closeUnboundedToolWindow } from './unbounded-tool-window.ts';
 import { reassertTurnToolEvidence, absorbTranscriptEvidence } from './tool-write-evidence.ts';
 
@@ -48,6 +49,7 @@ export async function finishCheckpoint(
       failure,
       options,
     });
+    followLeftWork(host, record);
     forgetTurn(host, sessionId, record, turnId);
     announceClosedTurn(host, record, checkpoint.id);
   } catch (error) {
@@ -112,6 +114,7 @@ export async function turnAttribution(
   const evidence = await readDurableEvidence(host, checkpoints, record);
   if (record.unboundedWindowStart) closeUnboundedToolWindow(host, record);
   if (record.pendingWindowScans) await Promise.allSettled(record.pendingWindowScans);
+  if (record.watch?.leavesWork) await followBackgroundWork(host, record, Infinity);
   const options = await attributionOf(host, checkpoints, record, evidence);
   return isStale() ? undefined : options;
 }
@@ -165,6 +168,7 @@ async function attributionOf(
   const shared = touched.intersection(changeSources ?? new Set());
   return {
     goesOn: host.units.subagents.atWork(projectId, threadId).length > 0,
+    leavesWork: watch?.leavesWork === true,
     changeSources,
     evidencedPaths: new Set([...(evidence?.keys() ?? []), ...(namedPaths ?? []), ...shared]),
     precisePaths: new Set(preciseChangedPaths?.keys()),

@@ -10,7 +10,7 @@ import { watchTurn } from './turn-watch.ts';
 import { sessionAwaitsUserInput } from '../sessions/session-activity.ts';
 
 /** Later than this a change is no longer the turn's. */
-const LATE_CLAIM_WINDOW_MS = 10 * 60_000;
+export const LATE_CLAIM_WINDOW_MS = 10 * 60_000;
 
 interface LateClaim {
   unbounded?: boolean;
@@ -43,8 +43,30 @@ export function reopenSettledTurnForLateClaim(
   paths: readonly string[],
   { unbounded = false, maxAgeMs = LATE_CLAIM_WINDOW_MS }: LateClaim = {},
 ): Promise<void> {
+  return reopenInTurn(host, record, () => reopen(host, record, paths, { unbounded, maxAgeMs }));
+}
+
+/** For what has gone on with the work of a turn that is over, and was followed like the turn itself. */
+export function reopenFollowedTurn(
+  host: ChatEngine,
+  record: SessionRecord,
+  { activeTurnId: turnId, watch }: SessionRecord,
+): Promise<void> {
+  const { projectId, threadId } = record;
+  return reopenInTurn(host, record, async () => {
+    const maxAgeMs = 2 * LATE_CLAIM_WINDOW_MS;
+    const checkpoint = record.activeTurnId
+      ? null
+      : await host.checkpointManager.reopenTurn(projectId, threadId, maxAgeMs, [], turnId);
+    if (!checkpoint) return;
+    continueCheckpoint(record, checkpoint, true);
+    record.watch = watch;
+  });
+}
+
+function reopenInTurn(host: ChatEngine, record: SessionRecord, reopenTurn: () => Promise<void>): Promise<void> {
   const chain: Promise<void> = (record.pendingReopen ?? Promise.resolve())
-    .then(() => reopen(host, record, paths, { unbounded, maxAgeMs }))
+    .then(reopenTurn)
     // A claim that came meanwhile needs the checkpoint too.
     .then(() => (record.pendingReopen === chain ? closeUnlessTurnGoesOn(host, record) : undefined))
     .catch((error: unknown) => host.log.dev('late-claim turn reopen failed:', error))

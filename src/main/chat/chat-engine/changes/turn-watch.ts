@@ -187,7 +187,10 @@ export async function followBackgroundWork(
   if (!watch) return;
   const at = Date.now();
   const commands = [...watch.runs.values()].filter(({ from, paths }) => !paths && from >= since - HEARD_LATE_MS);
-  const goesOn = await state.agentProcesses.hasLeftRunning(sessionId, threadId, commands);
+  const left = await state.agentProcesses.leftBy(sessionId, threadId, commands);
+  const found = (watch.foundRunning ??= new Set(left));
+  watch.leavesWork = left.some((pid) => !found.has(pid));
+  const goesOn = left.length > 0;
   const [id, run] = [...watch.runs].find(([key, { to }]) => key.startsWith(BACKGROUND) && to === undefined) ?? [];
   if (!run && goesOn) watch.runs.set(BACKGROUND + at, { from: at });
   if (id !== undefined && run && !goesOn) watch.runs.set(id, { ...run, to: Date.now() });

@@ -135,7 +135,7 @@ export class ChatEngineMessagesWrite extends EngineUnit {
 
   async #turnsIn(projectId: string, folder: string): Promise<SessionRecord[]> {
     const turns: SessionRecord[] = [];
-    for (const record of this.host.sessionRegistry.values()) {
+    for (const record of [...this.host.sessionRegistry.values(), ...this.host.state.leftWork.values()]) {
       if (record.projectId !== projectId || record.activeTurnId === undefined) continue;
       const workedIn = await canonicalPath(record.projectPath).catch(() => record.projectPath);
       if (workedIn === folder) turns.push(record);

@@ -55,6 +55,7 @@ import { deliverWorkPrompt, tellsOfUndone } from '../prompts/work-prompts.ts';
 import { registerSession } from '../sessions/session-registry.ts';
 import { missAgain } from '../threads/thread-session.ts';
 import { closeUnusedCheckpoint } from '../changes/checkpoint-finish.ts';
+import { claimLeftWork } from '../changes/left-work.ts';
 import { watchTurn } from '../changes/turn-watch.ts';
 import { touchUserActivity } from '../cards/card-timer.ts';
 import { relayAttachments } from '../workflows/chat-engine-runtime-workflows.ts';
@@ -353,6 +354,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const { units, sessionRegistry } = this.host;
     const { sessionId } = thread;
     if (!sessionId) return;
+    await claimLeftWork(this.host, thread.id, true);
     await sessionRegistry.get(sessionId)?.pendingReopen;
     if (!sessionRegistry.get(sessionId)?.activeTurnId || runningTurn(this.host, thread.sessionId)) return;
     await awaitSessionIdleFinalizationWithin(this.host, sessionId, EARLIER_TURN_WAIT_MS).catch(() => false);
