@@ -3,13 +3,15 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { DIALOG_CHANNELS, type DialogAnswer } from '../lib/windows/shell-dialog.ts';
+import type { BrowserLoss } from './app.ts';
+import { DialogUnavailableError } from './dialogs.ts';
 import { FakeShell } from './fake.ts';
 import { PageDialogs } from './page-dialogs.ts';
 
 test('a file that is there already is written over only by who says so', async () => {
-  const { windows, ipc } = new FakeShell();
+  const { app, windows, ipc } = new FakeShell();
   windows.useEngine();
-  const dialogs = new PageDialogs({ windows, ipc, pages: '/pages', bridge: '/bridge.js' });
+  const dialogs = new PageDialogs({ app, windows, ipc, pages: '/pages', bridge: '/bridge.js' });
   const book = join(mkdtempSync(join(tmpdir(), 'book-')), 'book.md');
   writeFileSync(book, 'A year of work');
   /** Answers the dialog that is open, once it asks this. */
@@ -35,13 +37,29 @@ test('a file that is there already is written over only by who says so', async (
 });
 
 test('a dialog has the letters of the window in front of which it stands, and is no larger', async () => {
-  const { windows, ipc } = new FakeShell();
+  const { app, windows, ipc } = new FakeShell();
   windows.useEngine();
-  const dialogs = new PageDialogs({ windows, ipc, pages: '/pages', bridge: '/bridge.js' });
+  const dialogs = new PageDialogs({ app, windows, ipc, pages: '/pages', bridge: '/bridge.js' });
   const front = windows.create({ url: 'file:///index.html', width: 1_000, height: 700 });
   front.contents.setZoomFactor(2);
   void dialogs.showOpen({ title: 'Open', choose: 'folder' });
   const chooser = await vi.waitUntil(() => windows.all().find((each) => each !== front));
   expect(chooser.contents.getZoomFactor()).toBe(2);
   expect(chooser.getBounds()).toMatchObject({ width: 1_000, height: 700 });
+});
+
+test('once the browser can no longer be kept, nobody waits for a dialog', async () => {
+  const shell = new FakeShell();
+  const { app, windows, ipc } = shell;
+  const dialogs = new PageDialogs({ app, windows, ipc, pages: '/pages', bridge: '/bridge.js' });
+  await app.start();
+  const ask = () => dialogs.showMessage({ title: 'Recovery', message: 'Go on?' });
+  const open = expect(ask()).rejects.toThrow(DialogUnavailableError);
+  for (let recovered = true; recovered;) {
+    const lost = new Promise<BrowserLoss>((resolve) => app.onBrowserLost(resolve));
+    shell.loseBrowser();
+    ({ recovered } = await lost);
+  }
+  await open;
+  await expect(ask()).rejects.toThrow(DialogUnavailableError);
 });

@@ -9,6 +9,7 @@ import {
   type FolderEntry,
   type FolderListing,
 } from '../lib/windows/shell-dialog.ts';
+import type { App } from './app.ts';
 import {
   DialogUnavailableError,
   type Dialogs,
@@ -26,6 +27,7 @@ const CHOOSER_SIZE = { width: 640, height: 520 };
 const MAX_HEIGHT = 900;
 
 interface PageDialogsOptions {
+  readonly app: Pick<App, 'onBrowserLost'>;
   readonly windows: Windows;
   readonly ipc: Ipc;
   /** The folder of the built pages. */
@@ -38,16 +40,24 @@ interface OpenDialog {
   readonly window: AppWindow;
   readonly question: DialogQuestion;
   readonly settle: (answer: DialogAnswer) => void;
+  readonly fail: (error: Error) => void;
 }
 
 /** Dialogs in windows of the app's own, for desktops that offer none. */
 export class PageDialogs implements Dialogs {
   readonly #options: PageDialogsOptions;
   readonly #open = new Map<PageContents, OpenDialog>();
+  /** Why no window will ever show again, as when the display has gone. */
+  #unavailable: DialogUnavailableError | undefined;
 
   constructor(options: PageDialogsOptions) {
     this.#options = options;
-    const { ipc } = options;
+    const { app, ipc } = options;
+    app.onBrowserLost(({ reason, recovered }) => {
+      if (recovered) return;
+      const error = (this.#unavailable = new DialogUnavailableError(`A dialog cannot be shown. ${reason}`));
+      for (const { fail } of this.#open.values()) fail(error);
+    });
     ipc.handle(DIALOG_CHANNELS.question, ({ sender }) => this.#dialogOf(sender).question);
     ipc.handle(DIALOG_CHANNELS.list, async ({ sender }, path) => {
       const { question } = this.#dialogOf(sender);
@@ -147,6 +157,7 @@ export class PageDialogs implements Dialogs {
     signal?: AbortSignal,
   ): Promise<DialogAnswer> {
     if (signal?.aborted) return null;
+    if (this.#unavailable) throw this.#unavailable;
     const { windows, pages, bridge } = this.#options;
     const front = windows.focused() ?? windows.all()[0];
     const zoom = front?.contents.getZoomFactor() ?? 1;
@@ -161,8 +172,8 @@ export class PageDialogs implements Dialogs {
     });
     // Whoever needs large letters in the app needs them here.
     if (zoom !== 1) window.contents.setZoomFactor(zoom);
-    const { promise, resolve: settle } = Promise.withResolvers<DialogAnswer>();
-    this.#open.set(window.contents, { window, question, settle });
+    const { promise, resolve: settle, reject: fail } = Promise.withResolvers<DialogAnswer>();
+    this.#open.set(window.contents, { window, question, settle, fail });
     const withdraw = (): void => settle(null);
     signal?.addEventListener('abort', withdraw);
     window.onClosed(withdraw);

@@ -121,7 +121,8 @@ export function createDesktopLife({
         open: (url) => external.open(url),
         relaunch: queueAppRelaunch,
         notify: showDesktopNotice,
-        quit: (failed) => (failed ? app.exit(1) : quit.quitWithoutAsking()),
+        // Once agents may be at work, their turns are stopped in order and wait for their user.
+        quit: (failed) => (failed && !state.featuresReady ? app.exit(1) : quit.quitWithoutAsking()),
         startUpdater: () => updates.forRecovery(),
       },
       problem,

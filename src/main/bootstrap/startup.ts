@@ -116,6 +116,7 @@ async function openShell(
   });
   if (!hasDisplay()) return shell;
   const drawn = new PageDialogs({
+    app: shell.app,
     windows: shell.windows,
     ipc: shell.ipc,
     pages,
