@@ -41,14 +41,15 @@ export const scriptWritePaths = (code: string): string[] =>
 export function scriptSearches(code: string): string[][] {
   const { isCode, valueOf, written } = readScript(code);
   if (!written.includes(undefined)) return [];
-  return [...code.matchAll(LISTING)]
+  const patterns = [...code.matchAll(LISTING)]
     .filter(({ index }) => isCode[index] === 1)
-    .map(([, folder = '', listed = '']) => {
-      const pattern = [valueOf(folder), valueOf(listed)].filter(Boolean).join('/');
-      const place = pattern.replace(/(?:^|\/)[^/]*[*?[{].*$/, '') || '.';
-      const [ending] = /\*\.[\w.]+$/.exec(pattern) ?? [];
-      return ['find', place, ...(ending ? ['-name', ending] : [])];
-    });
+    .map(([, folder = '', listed = '']) => [valueOf(folder), valueOf(listed)].filter(Boolean).join('/'));
+  // Each search goes through all files.
+  return [...new Set(patterns)].map((pattern) => {
+    const place = pattern.replace(/(?:^|\/)[^/]*[*?[{].*$/, '') || '.';
+    const [ending] = /\*\.[\w.]+$/.exec(pattern) ?? [];
+    return ['find', place, ...(ending ? ['-name', ending] : [])];
+  });
 }
 
 /** A path that is written is undefined where only the running script knows it. */

@@ -330,8 +330,9 @@ function writtenByGit([command = '', ...args]: readonly string[], end: number): 
     case 'restore':
       return /^(?:--staged|-S)$/.test(args[0] ?? '') ? [] : args.filter((arg) => !arg.startsWith('-'));
     case 'checkout':
+      // What stands before may be a branch. One that stands alone is no file, and so names none that has changed.
+      return end === -1 ? args.filter((arg) => !arg.startsWith('-')) : args.slice(end);
     case 'stash':
-      // What stands before may be a branch.
       return end === -1 ? [] : args.slice(end);
     default:
       return [];

@@ -149,9 +149,9 @@ test('a script writes what its file says, and what it was called with', () => {
     ]);
     expect(
       targets(
-        'git checkout main -- data.csv && git restore --staged all.sh; git restore цены.csv; git stash push -- notes.txt',
+        'git checkout main -- data.csv && git restore --staged all.sh; git restore цены.csv; git stash push -- notes.txt; git checkout plan.md',
       ),
-    ).toEqual(['data.csv', 'notes.txt', 'цены.csv']);
+    ).toEqual(['data.csv', 'notes.txt', 'plan.md', 'цены.csv']);
     const steps = Array.from({ length: 40 }, (_, step) => `sh all.sh ${step}`);
     writeFileSync(join(project, 'all.sh'), ['touch built', ...steps].join('\n'));
     expect(targets('sh all.sh')).toEqual(['built']);
