@@ -8,7 +8,7 @@ import { BROWSER_PROGRAMS } from './chromium/browser-program.ts';
 export const PLAIN_MESSAGE = `if command -v xmessage; then xmessage -center "$(printf %s "$1" | fold -s -w 80)"; else
       for browser in ${BROWSER_PROGRAMS.join(' ')}; do command -v $browser && break; done
       notice=$(mktemp -dp /dev/shm || mktemp -d) && printf '\\357\\273\\277%s' "$1" >"$notice/notice.txt" &&
-        $browser --user-data-dir="$notice" --no-first-run --window-size=640,240 --app="file://$notice/notice.txt"
+        BREAKPAD_DUMP_LOCATION="$notice" $browser --user-data-dir="$notice" --no-first-run --window-size=640,240 --app="file://$notice/notice.txt"
       rm -rf "$notice"
     fi`;
 
