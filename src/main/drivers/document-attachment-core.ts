@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises';
+import { open, readFile, stat } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { decodeText } from '../../lib/formats/decode-text.ts';
 import { parseDataUrl } from '../../lib/formats/image-bytes.ts';
@@ -44,7 +44,9 @@ export async function readDocumentText(attachment: PromptAttachment): Promise<st
 /** Markup for a page that isolates it; nothing when there is none to show. */
 export async function readDocumentPreviewHtml(attachment: PromptAttachment): Promise<string | undefined> {
   const html = await convert(attachment, 'render', (document) => document.toHtml());
-  return html !== undefined && html.length <= MAX_PREVIEW_CHARACTERS ? html : undefined;
+  if (html === undefined || html.length <= MAX_PREVIEW_CHARACTERS) return html;
+  // Browsers close what a cut leaves open. Behind it, a note would end up inside.
+  return `<p>Only the beginning of this document is shown here.</p>\n${html.slice(0, html.lastIndexOf('<', MAX_PREVIEW_CHARACTERS))}`;
 }
 
 async function convert(
@@ -53,7 +55,7 @@ async function convert(
   write: (document: ReadableDocument) => string | undefined,
 ): Promise<string | undefined> {
   try {
-    const document = await openDocument(attachment);
+    const document = await openDocument(attachment, action === 'render');
     return (document && write(document)?.trim()) || undefined;
   } catch (error) {
     // A damaged or oversized archive is a file like any other.
@@ -63,9 +65,10 @@ async function convert(
   }
 }
 
-async function openDocument(attachment: PromptAttachment): Promise<ReadableDocument | undefined> {
+async function openDocument(attachment: PromptAttachment, isShown: boolean): Promise<ReadableDocument | undefined> {
   const kind = documentKind(attachment);
-  const bytes = kind && (await documentAttachmentBytes(attachment));
+  // The first rows of a table are all that is shown, however long it is. An agent gets a long one as a file.
+  const bytes = kind && (await documentAttachmentBytes(attachment, isShown && kind === 'csv'));
   if (!bytes) return undefined;
   if (kind === 'csv')
     return openWorkbook(readDelimitedText(decodeText(bytes), extensionIsTsv(attachment) ? '\t' : undefined));
@@ -116,7 +119,7 @@ function openDeck(archive: ZipArchive): ReadableDocument | undefined {
 }
 
 /** Nothing for what is too large, missing or on the web: documents are never fetched. */
-async function documentAttachmentBytes(attachment: PromptAttachment): Promise<Buffer | undefined> {
+async function documentAttachmentBytes(attachment: PromptAttachment, canBeCut: boolean): Promise<Buffer | undefined> {
   const { url } = attachment;
   if (isRemoteAttachment(attachment)) return undefined;
   const data = parseDataUrl(url);
@@ -129,5 +132,10 @@ async function documentAttachmentBytes(attachment: PromptAttachment): Promise<Bu
   }
   const path = /^file:/i.test(url) ? fileURLToPath(url) : url;
   const info = await stat(path).catch(() => undefined);
-  return info?.isFile() && info.size <= MAX_DOCUMENT_BYTES ? readFile(path) : undefined;
+  if (!info?.isFile()) return undefined;
+  if (info.size <= MAX_DOCUMENT_BYTES) return readFile(path);
+  if (!canBeCut) return undefined;
+  await using file = await open(path);
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(MAX_DOCUMENT_BYTES));
+  return buffer.subarray(0, bytesRead);
 }

@@ -140,6 +140,23 @@ test('delimited text is read with its quotes, up to the limits', async () => {
   );
 });
 
+test('of a table that is too large to show, one sees the beginning', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'documents-'));
+  const url = join(folder, 'log.csv');
+  await writeFile(url, `time,value\n${'12:00,3.141\n'.repeat(1_600_000)}`);
+  const long = { mime: 'text/csv', url };
+  const shown = (await readDocumentPreviewHtml(long)) ?? '';
+  expect([shown.match(/<tr>/g)?.length, shown.slice(-52)]).toEqual([
+    5_000,
+    expect.stringContaining('too large to show'),
+  ]);
+  // An agent reads in the file as it needs to.
+  expect(await readDocumentText(long)).toBeUndefined();
+  await rm(folder, { recursive: true });
+  const wide = attach('wide.csv', `${Array(100).fill('3.141').join(',')}\n`.repeat(5_000));
+  expect((await readDocumentPreviewHtml(wide))?.slice(0, 21)).toBe('<p>Only the beginning');
+});
+
 test('slides come in their order, with their text where it stands and the images that fit', async () => {
   const shape = (text: string) =>
     `<p:sp><p:txBody><a:p><a:pPr algn="ctr" lvl="1"/><a:r><a:rPr b="1"><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill></a:rPr><a:t>${text}</a:t></a:r></a:p></p:txBody></p:sp>`;
