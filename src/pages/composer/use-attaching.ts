@@ -17,13 +17,7 @@ export function useAttaching(thread: Thread, nameEntry: (entry: DraggedEntry) =>
   /** Long texts that became files, by their path. */
   const [pasted, setPasted] = useState<ReadonlyMap<string, string>>(new Map());
 
-  const addFiles = (files: readonly DraftFile[]) => {
-    const now = drafts.of(thread).get();
-    const fresh = files.filter((file) => file.path && !now.files.some((each) => each.path === file.path));
-    if (!fresh.length) return;
-    drafts.change(thread, { ...now, files: [...now.files, ...fresh] });
-    notices.say(`Attached: ${fresh.map(({ name }) => name).join(', ')}.`);
-  };
+  const addFiles = (files: readonly DraftFile[]) => drafts.attach(thread, files);
   /** Whoever sends the message at once means it with what they have just pasted. */
   const add = (work: () => Promise<void>) => outbox.waitFor(thread.id, notices.succeeds(work));
   const take = (list: Iterable<File>) =>

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { EMPTY_DRAFT, type Draft } from '../state/drafts.ts';
 import { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -15,11 +14,8 @@ test('a picture waits for a conversation that takes messages, and for one that c
       return '/kept.png';
     },
   };
-  const kept = new Map<unknown, Draft>();
-  const drafts = {
-    of: (thread: object) => new Store(kept.get(thread) ?? EMPTY_DRAFT),
-    change: (thread: object, draft: Draft) => void kept.set(thread, draft),
-  };
+  const kept = new Map<unknown, unknown>();
+  const drafts = { attach: (thread: object, files: unknown) => void kept.set(thread, files) };
   const [led, full, free] = [true, false, false].map((userInputLocked) => ({ title: 'One', userInputLocked }));
   const open = new Store(led);
   new Screenshots({
@@ -37,6 +33,6 @@ test('a picture waits for a conversation that takes messages, and for one that c
   expect(kept.size).toBe(0);
   isFull = false;
   open.set(free);
-  await expect.poll(() => kept.get(free)?.files).toMatchObject([{ path: '/kept.png' }]);
+  await expect.poll(() => kept.get(free)).toMatchObject([{ path: '/kept.png' }]);
   expect(kept.size).toBe(1);
 });

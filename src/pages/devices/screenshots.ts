@@ -73,9 +73,7 @@ export class Screenshots {
     for (const capture of this.#waiting.splice(0)) {
       const kept = await notices.attempt(() => api.invoke('screenshot:retain', scopeOf(thread), capture.path));
       if (kept === undefined) this.#waiting.push(capture);
-      if (!kept) continue;
-      const draft = drafts.of(thread).get();
-      drafts.change(thread, { ...draft, files: [...draft.files, draftFile(kept)] });
+      if (kept) drafts.attach(thread, [draftFile(kept)]);
     }
   }
 }

@@ -319,6 +319,15 @@ export class Drafts {
     keepUnsaved({ projectId, threadId, json: jsonOf(entry), known: surelySaved(entry), settled });
   }
 
+  /** Adds the files that the message doesn't have yet. To those who hear the window, it would be as empty as before. */
+  attach(thread: Thread, files: readonly DraftFile[]): void {
+    const now = this.of(thread).get();
+    const fresh = files.filter(({ path }) => path && !now.files.some((each) => each.path === path));
+    if (fresh.length === 0) return;
+    this.change(thread, { ...now, files: [...now.files, ...fresh] });
+    this.#notices.say(`Attached: ${fresh.map(({ name }) => name).join(', ')}.`);
+  }
+
   /** Puts words below those that stand in the composer. Answers where they end. */
   add(thread: Thread, text: string): number {
     const now = this.of(thread).get();

@@ -79,10 +79,9 @@ async function threadInFolderOf(workspace: Workspace, projectId: string): Promis
 /** Adds files to the message that is being written. */
 export async function attachFiles(workspace: Workspace, paths: readonly string[]): Promise<void> {
   const thread = workspace.currentThread() ?? (await workspace.newThread()) ?? workspace.currentThread();
-  if (!thread) return;
-  const draft = workspace.drafts.of(thread).get();
-  workspace.drafts.change(thread, {
-    ...draft,
-    files: [...draft.files.filter(({ path }) => !paths.includes(path)), ...paths.map((path) => draftFile(path))],
-  });
+  if (thread)
+    workspace.drafts.attach(
+      thread,
+      paths.map((path) => draftFile(path)),
+    );
 }
