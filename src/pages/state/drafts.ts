@@ -499,7 +499,7 @@ export function isEmpty(draft: Draft): boolean {
   return draft.text === '' && draft.files.length === 0 && !draft.comments?.length;
 }
 
-function parseDraft(json: string | null): Draft {
+export function parseDraft(json: string | null): Draft {
   if (!json) return EMPTY_DRAFT;
   try {
     return readDraft(JSON.parse(json)) ?? EMPTY_DRAFT;

@@ -14,7 +14,12 @@ afterEach(() => {
 
 const THREAD = { id: 't', projectId: 'p', status: 'completed', settings: {} } as Thread;
 
-function composer(sendPrompt: (text: string) => unknown, holdMessage?: () => Promise<boolean>, thread = THREAD) {
+function composer(
+  sendPrompt: (text: string) => unknown,
+  holdMessage?: () => Promise<boolean>,
+  thread = THREAD,
+  kept = new Map<string, string>(),
+) {
   const storage = { setItem() {}, removeItem() {}, getItem: () => null };
   const nothing = () => {};
   const stored: { id: unknown }[] = [];
@@ -56,6 +61,12 @@ function composer(sendPrompt: (text: string) => unknown, holdMessage?: () => Pro
     drafts: new Drafts(api as never, notices),
     threads: { all: new Store(new Map([[thread.id, thread]])), get: () => thread },
     projects: { lookForFolders: nothing },
+    keptTexts: {
+      keysFrom: () => [...kept.keys()],
+      get: (key: string) => kept.get(key),
+      keep: (key: string, read: () => string) => kept.set(key, read()),
+      forget: (key: string) => kept.delete(key),
+    },
     open: new Store(null),
     features: { all: holdMessage ? [{ holdMessage }] : [] },
     requireModel: async () => thread,
@@ -259,4 +270,31 @@ test('a message that waits for room stays unsent where another window has just s
   };
   await vi.advanceTimersByTimeAsync(6_000);
   expect([drafts.of(THREAD).get().text, outbox.held.get().size]).toEqual(['', 0]);
+});
+
+test('a message that waits for room goes on waiting after a restart, unless its words are others by then', async () => {
+  vi.useFakeTimers();
+  const kept = new Map<string, string>();
+  const full = composer(() => Promise.reject(new Error('No memory is free.')), undefined, THREAD, kept);
+  full.drafts.change(THREAD, { references: [], text: 'Sort the photos', files: [] });
+  await full.outbox.send(THREAD);
+  const left = new Map(kept);
+
+  for (const [text, said] of [
+    ['Sort the photos', ['Sort the photos']],
+    ['Sort the photos, but', []],
+  ] as const) {
+    const sent: string[] = [];
+    const draftJson = JSON.stringify({ text, files: [], references: [] });
+    const { outbox, machine } = composer(
+      (words) => sent.push(words),
+      undefined,
+      { ...THREAD, draftJson },
+      new Map(left),
+    );
+    Object.assign(machine, { isBusy: false, draftJson });
+    outbox.resume();
+    await vi.advanceTimersByTimeAsync(6_000);
+    expect([sent, outbox.held.get().size]).toEqual([said, 0]);
+  }
 });

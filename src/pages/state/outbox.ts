@@ -1,10 +1,11 @@
 import { messageId } from '../../lib/ids.ts';
 import type { ThreadResourceGate } from '../../lib/types/admission.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { parseRecord } from '../../lib/formats/parse-json.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { Conversation } from './conversation.ts';
-import { isEmpty, joined, type Draft } from './drafts.ts';
+import { isEmpty, joined, parseDraft, type Draft } from './drafts.ts';
 import type { FilePlace } from './file-place.ts';
 import { takesNoWords } from './outgoing-message.ts';
 import { withMarksBurned } from './picture-marks.ts';
@@ -17,6 +18,9 @@ const LOOK_MS = 5_000;
 const SECOND_PRESS_MS = 1_000;
 /** The notice of a thread's message that was not sent, until one is. */
 const NOT_SENT = 'not sent';
+
+/** Begins the keys of what is kept of a message that waits for room. Behind it stands its thread. */
+const HELD = 'held-message/';
 
 /** A message on its way. */
 interface Sending {
@@ -220,9 +224,22 @@ export class Outbox {
     }
   }
 
+  /** What waited for room as the app ended goes on waiting, if it stands in its composer as it did then. */
+  resume(): void {
+    const { drafts, keptTexts, threads } = this.#workspace;
+    for (const key of keptTexts.keysFrom(HELD)) {
+      const thread = threads.get(key.slice(HELD.length));
+      const { draft, gate } = parseRecord(keptTexts.get(key) ?? '') ?? {};
+      if (thread && isRecord(gate) && saysTheSame(drafts.of(thread).get(), parseDraft(String(draft))))
+        this.#hold(thread, gate as unknown as ThreadResourceGate);
+      else keptTexts.forget(key);
+    }
+  }
+
   /** The message stays where it is and is no longer sent by itself. */
   release(threadId: string): void {
     if (!this.held.get().has(threadId)) return;
+    this.#workspace.keptTexts.forget(HELD + threadId);
     this.held.update((held) => new Map([...held].filter(([id]) => id !== threadId)));
   }
 
@@ -234,8 +251,11 @@ export class Outbox {
 
   /** It goes out by itself only as it is now. Whoever writes on, in another window too, sends it when it is ready. */
   #hold(thread: Thread, gate: ThreadResourceGate): void {
+    const { drafts, keptTexts } = this.#workspace;
     this.held.update((held) => new Map(held).set(thread.id, gate));
-    const unfollow = this.#workspace.drafts.of(thread).subscribe(() => {
+    const draft = JSON.stringify(drafts.of(thread).get());
+    keptTexts.keep(HELD + thread.id, () => JSON.stringify({ draft, gate }));
+    const unfollow = drafts.of(thread).subscribe(() => {
       unfollow();
       this.release(thread.id);
     });

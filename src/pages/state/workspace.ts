@@ -187,7 +187,7 @@ export class Workspace {
       if (!this.earlyWords.typed.get()) await this.#openThreadOfLastTime();
       this.loading.set({ state: 'ready' });
       const others = (this.projects.list.get() ?? []).filter(({ id }) => !this.threads.isListed(id));
-      void this.threads.loadBehind(others.map(({ id }) => id));
+      void this.threads.loadBehind(others.map(({ id }) => id)).then(() => this.outbox.resume());
       void this.notedThreads.load();
       void this.harnesses
         .load()

@@ -91,7 +91,7 @@ export function CloseQuestion() {
     >
       {request.park ? closeWords(request.work, request.waiting) : quitWords(request.work, request.waiting)}
       {request.resumes && ` ${request.resumes}`}
-      {request.park && request.held > 0 && ' What waits for room stays in its thread, unsent.'}
+      {request.park && request.held > 0 && ' What waits for room is sent once the window is open again.'}
       {unsaved > 0 && request.hasTried && ` ${unsaved === 1 ? 'It' : 'They'} could not be saved. Stay to see why.`}
       {unsaved > 0 && (
         <button type="button" className="quiet" onClick={() => void save()}>
