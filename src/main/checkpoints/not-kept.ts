@@ -98,17 +98,26 @@ export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => s
     const { mtimeMs = Infinity, ctimeMs = Infinity } =
       lstatSync(join(projectRoot, path), { throwIfNoEntry: false }) ?? {};
     const isOlder = (at: number) => at <= createdAt - CLOCK_STEP_MS;
-    if (kind === 'deleted' || !isOlder(mtimeMs) || (after && comesBack.has(after.hash))) return undefined;
+    if (kind === 'deleted' || (after && comesBack.has(after.hash))) return undefined;
     // Its own move would have changed that time.
     if (isOlder(ctimeMs)) return 'a folder that was moved there';
     const name = basename(path);
-    return (sourcesOfPath(turn, path) ?? [])
-      .flatMap(({ command = '' }) => movedBy(command))
-      .flatMap((place) => {
-        const isPattern = /[*?]/.test(basename(place));
-        if (isPattern ? !matchesGlob(name, basename(place)) : extname(place) !== extname(path)) return [];
-        return isPattern ? join(dirname(place), name) : place;
+    const sources = sourcesOfPath(turn, path) ?? [];
+    return sources
+      .flatMap(({ command = '', window }, at) => {
+        // What was written after its move tells no more how old it is.
+        const isWrittenSince = at < sources.length - 1 || mtimeMs > (window?.endedAt ?? Infinity);
+        return isOlder(mtimeMs) || isWrittenSince ? [movedBy(command)] : [];
       })
+      .flatMap((places) =>
+        places.flatMap((place) => {
+          if (/[*?]/.test(basename(place))) return matchesGlob(name, basename(place)) ? join(dirname(place), name) : [];
+          const isInFolder =
+            extname(place) === '' &&
+            places.some((other) => other !== place && isInside(other, dirname(join(projectRoot, path))));
+          return extname(place) === extname(path) || isInFolder ? place : [];
+        }),
+      )
       .find((place) => ![projectRoot, tmpdir()].some((folder) => isInside(folder, place)) && !existsSync(place));
   };
 }

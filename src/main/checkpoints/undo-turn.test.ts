@@ -449,12 +449,14 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
   vi.stubEnv('TMPDIR', join(root, 'tmp'));
   vi.stubEnv('HOME', root);
   const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
-  for (const folder of ['Pictures', 'Pictures/album', 'tmp']) mkdirSync(join(root, folder));
+  for (const folder of ['Pictures', 'Pictures/album', 'Papers', 'tmp']) mkdirSync(join(root, folder));
   for (const path of [
     'Pictures/ada.jpg',
     'Pictures/bob.jpg',
     'Pictures/new.jpg',
     'Pictures/album/eve.jpg',
+    'Papers/plan.md',
+    'parts.csv',
     'tmp/old.jpg',
   ])
     writeFileSync(join(root, path), path);
@@ -469,6 +471,8 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
     album: 'Pictures/album',
     'old.jpg': 'tmp/old.jpg',
     'made.jpg': 'Pictures/made.jpg',
+    'parts.csv': 'parts.csv',
+    papers: 'Papers',
   };
   const changeSources = new Map<string, ToolSource[]>();
   for (const [path, from] of Object.entries(moves)) {
@@ -478,6 +482,14 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
     const state = { status: 'completed', input: { command: `mv ${written} ${path}` } } as const;
     changeSources.set(path, [fileChangeSource({ ...part, state })!]);
   }
+  // Written again where they are now, which makes them as young as what the turn made.
+  write({ 'papers/plan.md': 'Plan B', 'parts.csv': 'sorted' });
+  const edit = fileChangeSource({
+    ...{ id: 'edit', messageID: 'm', callID: 'edit', tool: 'Edit' },
+    state: { status: 'completed', input: {} },
+  })!;
+  changeSources.set('papers/plan.md', [...changeSources.get('papers')!, edit]);
+  changeSources.set('parts.csv', [...changeSources.get('parts.csv')!, edit]);
   await manager.completeTurn({ ...place, turnId: id, status: 'completed', options: { changeSources } });
   const leftOf = (what: string) => `it may be all that is left of ${what}`;
   const { paths, left } = await manager.undoTurn('p', 't', id, 'before');
@@ -487,6 +499,8 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
       { path: 'album/eve.jpg', reason: leftOf('a folder that was moved there') },
       { path: 'boat.jpg', reason: leftOf(join(root, 'Pictures/new.jpg')) },
       { path: 'bob.jpg', reason: leftOf(join(root, 'Pictures/bob.jpg')) },
+      { path: 'papers/plan.md', reason: leftOf(join(root, 'Papers')) },
+      { path: 'parts.csv', reason: leftOf(join(root, 'parts.csv')) },
       { path: 'team.jpg', reason: leftOf(join(root, 'Pictures/ada.jpg')) },
     ],
   ]);
