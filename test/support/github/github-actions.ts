@@ -161,9 +161,10 @@ export class GitHubActions {
       return paged(call, runs, (page) => ({ total_count: runs.length, workflow_runs: page }));
     });
     server.on('GET /actions/runs/{run_id}', (call) => this.#restRun(runOf(call)));
-    server.on('GET /actions/runs/{run_id}/jobs', (call) => ({
-      jobs: runOf(call).jobs.map((job) => this.#restJob(runOf(call), job)),
-    }));
+    server.on('GET /actions/runs/{run_id}/jobs', (call) => {
+      const jobs = runOf(call).jobs.map((job) => this.#restJob(runOf(call), job));
+      return paged(call, jobs, (page) => ({ total_count: jobs.length, jobs: page }));
+    });
     server.on('POST /actions/runs/{run_id}/rerun', turn(['success', 'failure', 'cancelled'], null));
     server.on('POST /actions/runs/{run_id}/rerun-failed-jobs', turn(['failure', 'cancelled'], null));
     server.on('POST /actions/runs/{run_id}/cancel', turn([null], 'cancelled'));

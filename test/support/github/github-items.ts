@@ -151,7 +151,7 @@ export class GitHubItems {
     const server = this.#server;
     const commentOf = (id: unknown) =>
       found(this.all.flatMap(({ comments }) => comments).find((each) => each.id === Number(id)));
-    server.on('GET /labels', () => this.labels.map(labelOf));
+    server.on('GET /labels', (call) => paged(call, this.labels.map(labelOf)));
     server.on('GET /assignees', () => this.people.map((login) => this.user(login)));
     server.on('GET /milestones', () => this.milestones.map((_, index) => this.#milestone(index + 1)));
     server.on('GET /issues/{issue_number}/timeline', (call) =>

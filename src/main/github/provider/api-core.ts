@@ -138,11 +138,12 @@ export class GitHubProviderApiCore {
     return { payload: parseBody(text), hasMore: headers.get('link')?.includes('rel="next"') ?? false };
   }
 
-  /** Every item of a list whose path asks for `per_page=100`, one page after the other. */
-  async readCollection(path: string): Promise<unknown[]> {
+  /** Every item of a list whose path asks for `per_page=100`, one page after the other. `field`: where an answer has it. */
+  async readCollection(path: string, field?: string): Promise<unknown[]> {
     const items: unknown[] = [];
     for (let page = 1; page <= MAX_COLLECTION_PAGES; page += 1) {
-      const answer = await this.request(page === 1 ? path : `${path}&page=${page}`);
+      const read = await this.request(page === 1 ? path : `${path}&page=${page}`);
+      const answer = field !== undefined && isRecord(read) ? read[field] : read;
       if (!Array.isArray(answer)) throw new Error('GitHub returned an invalid collection');
       items.push(...answer);
       if (answer.length < COLLECTION_PAGE_SIZE) return items;

@@ -35,7 +35,7 @@ async function withBranches() {
   return { github, provider, [Symbol.asyncDispose]: () => stack.disposeAsync() };
 }
 
-test('of many checks none is left out', async () => {
+test('of many checks, jobs and labels none is left out', async () => {
   await using world = await withBranches();
   const { github, provider } = world;
   await provider.pullRequests.createPullRequest(REPOSITORY, {
@@ -49,9 +49,12 @@ test('of many checks none is left out', async () => {
     const conclusion = index === 100 ? ('failure' as const) : ('success' as const);
     return { name: `Job ${index}`, conclusion, log: '' };
   });
-  github.actions.run('Fix a', 'fix/a', github.pulls.all[0]!.headSha, jobs);
+  const { id } = github.actions.run('Fix a', 'fix/a', github.pulls.all[0]!.headSha, jobs);
   const { state, checks } = await provider.checks.getPullRequestChecks(FIRST);
   expect([state, checks.length, checks.at(-1)?.state]).toEqual(['failure', 101, 'failure']);
+  expect((await provider.workflows.getWorkflowRunDetail(REPOSITORY, id)).jobs.at(-1)?.name).toBe('Job 100');
+  github.items.labels.push(...jobs.map(({ name }) => name));
+  expect((await provider.metadata.listRepositoryLabels(REPOSITORY)).at(-1)?.name).toBe('Job 100');
 });
 
 test('what was posted and got no answer is not posted twice', async () => {

@@ -29,16 +29,16 @@ export class GitHubProviderRepositoryMetadata {
 
   /** The assignable accounts: the collaborators are told only to those who may push. */
   async listRepositoryMentionUsers(target: RepositoryTarget): Promise<GitHubAssignee[]> {
-    return toAssignees(await this.#api.request(`${repoPath(target)}/assignees?per_page=100`));
+    return toAssignees(await this.#api.readCollection(`${repoPath(target)}/assignees?per_page=100`));
   }
 
   async listRepositoryLabels(target: RepositoryTarget): Promise<GitHubLabel[]> {
-    return toLabels(await this.#api.request(`${repoPath(target)}/labels?per_page=100`));
+    return toLabels(await this.#api.readCollection(`${repoPath(target)}/labels?per_page=100`));
   }
 
   async listRepositoryMilestones(target: RepositoryTarget): Promise<GitHubMilestone[]> {
     return mapUsable(
-      readList(await this.#api.request(`${repoPath(target)}/milestones?state=open&per_page=100`)),
+      await this.#api.readCollection(`${repoPath(target)}/milestones?state=open&per_page=100`),
       toMilestone,
     );
   }

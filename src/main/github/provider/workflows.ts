@@ -128,10 +128,8 @@ export class GitHubProviderWorkflows {
   }
 
   async #jobs(target: RepositoryTarget, runId: number): Promise<DeploymentJob[]> {
-    return mapUsable(
-      readList(await this.#part(`${runsPath(target)}/${runId}/jobs?per_page=50`), 'jobs'),
-      toDeploymentJob,
-    );
+    const jobs = this.#api.readCollection(`${runsPath(target)}/${runId}/jobs?per_page=100`, 'jobs');
+    return mapUsable(await jobs.catch(() => []), toDeploymentJob);
   }
 
   /** What a detail can do without. */
