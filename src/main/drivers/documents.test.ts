@@ -178,6 +178,8 @@ test('slides come in their order, with their text where it stands and the images
   expect(await readDocumentText(deck)).toBe('[Slide 1]\none <\n\n[Slide 3]\nten\nx\ny');
   const html = (await readDocumentPreviewHtml(deck)) ?? '';
   expect(html.match(/<img /g)).toHaveLength(20);
+  // One is too large, and one too many.
+  expect(html.match(/A picture that isn’t shown/g)).toHaveLength(2);
   expect(html).toContain('style="left: 0%; top: 0%; width: 50%; height: 50%"');
   expect(html).toContain(
     '<p style="text-align: center; padding-left: 2.2em"><span style="font-weight: 600; color: #ff0000">one &lt;</span></p>',

@@ -3,7 +3,7 @@ import { childNamed, descendants, firstDescendant, isElement, textContent } from
 import type { XmlElement } from '../../lib/formats/xml.ts';
 import type { ZipArchive } from '../base/zip.ts';
 import { MAX_SHEETS } from './documents/document-limits.ts';
-import { ImageBudget, readPart, readRelationships } from './documents/office-package.ts';
+import { ImageBudget, imageToHtml, readPart, readRelationships } from './documents/office-package.ts';
 
 /** Lengths are in EMU, the units of the file. */
 interface Box {
@@ -33,7 +33,7 @@ interface SlideShape {
   /** Empty for a placeholder that the layout positions. */
   box: Box;
   paragraphs: SlideParagraph[];
-  /** A `data:` URL. */
+  /** A `data:` URL; empty for one that isn't shown. */
   image?: string;
 }
 
@@ -189,11 +189,10 @@ function solidFill(element: XmlElement): string | undefined {
 function slideToHtml({ background, shapes }: Slide, number: number, deck: Deck): string {
   const layers = [`<span class="pptx-number">${number}</span>`];
   const flow: string[] = [];
-  if (background.image !== undefined)
+  if (background.image)
     layers.push(`<div class="pptx-bg"${style([`background-image: url('${background.image}')`])}></div>`);
   for (const { box, image, paragraphs } of shapes) {
-    const content =
-      image === undefined ? paragraphs.map(paragraphToHtml).join('\n') : `<img src="${escapeHtml(image)}" alt="">`;
+    const content = image === undefined ? paragraphs.map(paragraphToHtml).join('\n') : imageToHtml(image);
     const isPlaced =
       box.x !== undefined &&
       box.y !== undefined &&

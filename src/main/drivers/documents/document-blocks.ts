@@ -1,4 +1,5 @@
 import { escapeHtml } from '../../../lib/formats/html.ts';
+import { imageToHtml } from './office-package.ts';
 
 /** A text document as headings, paragraphs, lists and tables, whichever program wrote it. */
 
@@ -7,7 +8,7 @@ export interface TextRun {
   bold?: boolean;
   italic?: boolean;
   underline?: boolean;
-  /** A `data:` URL of a picture in the line. */
+  /** A `data:` URL of a picture in the line; empty for one that isn't shown. */
   image?: string;
 }
 
@@ -77,7 +78,7 @@ export function blocksToHtml(blocks: readonly DocumentBlock[]): string {
 function runsToHtml(runs: readonly TextRun[]): string {
   return runs
     .map(({ text, bold, italic, underline, image }) => {
-      if (image !== undefined) return `<img src="${escapeHtml(image)}" alt="">`;
+      if (image !== undefined) return imageToHtml(image);
       const marks = [bold && 'strong', italic && 'em', underline && 'u'].filter((mark) => typeof mark === 'string');
       const content = escapeHtml(text).replaceAll('\n', '<br>');
       return marks.reduce((inner, mark) => `<${mark}>${inner}</${mark}>`, content);

@@ -1,4 +1,5 @@
 import { posix } from 'node:path';
+import { escapeHtml } from '../../../lib/formats/html.ts';
 import { childNamed, descendants, parseXml } from '../../../lib/formats/xml.ts';
 import type { XmlElement } from '../../../lib/formats/xml.ts';
 import type { ZipArchive } from '../../base/zip.ts';
@@ -56,18 +57,23 @@ export class ImageBudget {
   #bytes = 1.5 * 1024 * 1024;
   #count = 20;
 
-  /** As a `data:` URL; nothing for what is missing, too large or no image that a page shows. */
+  /** As a `data:` URL; empty for one that is too large or that no page shows, and nothing for what is missing. */
   take(archive: ZipArchive, name: string | undefined): string | undefined {
-    const type = IMAGE_TYPES[name?.split('.').at(-1)?.toLowerCase() ?? ''];
-    if (name === undefined || type === undefined || this.#count === 0) return undefined;
-    const size = archive.sizeOf(name) ?? 0;
-    const content = size > 0 && size <= Math.min(MAX_IMAGE_BYTES, this.#bytes) ? archive.read(name) : undefined;
-    if (!content) return undefined;
+    const size = (name !== undefined && archive.sizeOf(name)) || 0;
+    if (name === undefined || size === 0) return undefined;
+    const type = IMAGE_TYPES[name.split('.').at(-1)?.toLowerCase() ?? ''];
+    const isShown = type !== undefined && this.#count > 0 && size <= Math.min(MAX_IMAGE_BYTES, this.#bytes);
+    const content = isShown ? archive.read(name) : undefined;
+    if (!content) return '';
     this.#bytes -= size;
     this.#count -= 1;
     return `data:${type};base64,${content.toString('base64')}`;
   }
 }
+
+/** Whoever reads the document must not take it for one without the picture. */
+export const imageToHtml = (image: string): string =>
+  image ? `<img src="${escapeHtml(image)}" alt="">` : '<i>[A picture that isn’t shown here]</i>';
 
 /** An attribute of a property that is on unless it says otherwise, such as `<w:b/>`. */
 export function isSwitchedOn(properties: XmlElement | undefined, name: string): boolean {
