@@ -2,8 +2,10 @@ import { Logger } from '../base/logger.ts';
 import { dropInheritedOwnership } from '../base/process-ownership.ts';
 import { followProxySettings } from '../base/proxy-settings.ts';
 import { beginWithLeanAllocator } from './allocator.ts';
+import { openFileThreads } from './file-threads.ts';
 
 beginWithLeanAllocator(import.meta.filename);
+openFileThreads();
 
 // Started from a terminal of another instance, this one is not its child.
 dropInheritedOwnership();

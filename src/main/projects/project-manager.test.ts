@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { chmod, mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { TestRepository } from '../../../test/support/git-repository.ts';
 import { pickColorForSeed } from '../../lib/workspace/project-colors.ts';
 import { makeScratchFolder } from '../base/scratch-folder.ts';
@@ -198,4 +198,24 @@ test('hidden containers are made once and keep what they have', async () => {
   await projects.updateProject('browser-global', { threadLimit: 70 });
   expect((await projects.ensureGlobalBrowserSpace()).threadLimit).toBe(101);
   expect(projects.search('Chats')).toEqual([]);
+});
+
+test('a project whose disk hangs is asked once, and the branches of the others are known without it', async () => {
+  const away = await projects.createProject({ name: 'Away', path: await folder('away') });
+  const here = await projects.createProject({ name: 'Here', path: await folder('here') });
+  const answer = Promise.withResolvers<string>();
+  const getCurrentBranch = vi.fn(async (path: string) => (path === away.path ? answer.promise : 'main'));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    for (let look = 0; look < 2; look += 1) {
+      const branches = projects.listBranches({ getCurrentBranch });
+      await vi.advanceTimersByTimeAsync(10_000);
+      expect(await branches).toEqual({ [here.id]: 'main' });
+    }
+    expect(getCurrentBranch.mock.calls.filter(([path]) => path === away.path)).toHaveLength(1);
+    answer.resolve('back');
+    expect(await projects.listBranches({ getCurrentBranch })).toEqual({ [away.id]: 'back', [here.id]: 'main' });
+  } finally {
+    vi.useRealTimers();
+  }
 });

@@ -1,5 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
+import { SingleFlight } from '../../lib/async/single-flight.ts';
+import { withTimeout } from '../../lib/async/timing.ts';
 import type { CustomIconImage } from '../../lib/workspace/custom-icon.ts';
 import { generateId } from '../../lib/ids.ts';
 import { pickColorForSeed } from '../../lib/workspace/project-colors.ts';
@@ -37,10 +39,16 @@ const CONTAINERS = {
 const WAY_TO_FOLDER =
   '. This project can have that folder once the other one is deleted. If that is archived, bring it back first';
 
-/** Registers, finds and changes projects. Holds no state besides its repository. */
+/** A disk that rests may take seconds to turn again. */
+const DISK_PATIENCE_MS = 5_000;
+
+/** Registers, finds and changes projects. */
 export class ProjectManager {
   readonly #repo: ProjectRepo;
   readonly #options: ProjectManagerOptions;
+  /** A disk that hangs, as one on a network that is gone, gets no second question about a folder before the first has its answer. */
+  readonly #folders = new SingleFlight<boolean>();
+  readonly #branches = new SingleFlight<string | undefined>();
 
   constructor(database: ProjectDatabase, options: ProjectManagerOptions) {
     this.#repo = new ProjectRepo(database);
@@ -137,8 +145,8 @@ export class ProjectManager {
   /** Whose folder is not where it was: it was moved, renamed or deleted, or its disk is away. */
   async listMissing(): Promise<string[]> {
     const local = this.#repo.list().filter(hasFolderHere);
-    const found = await Promise.all(local.map(({ path }) => isFolder(path)));
-    return local.filter((_, at) => !found[at]).map(({ id }) => id);
+    const found = await Promise.all(local.map(({ path }) => soon(this.#folders.runAnew(path, () => isFolder(path)))));
+    return local.filter((_, at) => found[at] === false).map(({ id }) => id);
   }
 
   /** What each project's folder has checked out, without those that have no repository. */
@@ -146,7 +154,7 @@ export class ProjectManager {
     const branches: Record<string, string> = {};
     // One after the other: they are many, and what the user does meanwhile goes first.
     for (const { id, path } of this.#repo.list().filter(hasFolderHere)) {
-      const branch = await repositories.getCurrentBranch(path);
+      const branch = await soon(this.#branches.runAnew(path, () => repositories.getCurrentBranch(path)));
       if (branch) branches[id] = branch;
     }
     return branches;
@@ -308,4 +316,9 @@ export class ProjectManager {
   #iconFolder(projectId: string): string {
     return join(this.#options.configRoot, 'projects', projectId);
   }
+}
+
+/** Nothing is known of a folder that takes longer, and the others don't wait for it. */
+function soon<T>(answer: Promise<T>): Promise<T | undefined> {
+  return withTimeout(answer, DISK_PATIENCE_MS, 'The disk does not answer.').catch(() => undefined);
 }
