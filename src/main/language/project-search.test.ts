@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -30,6 +30,15 @@ test('a match is shown and reached also far along its line, in the order of the 
     expect((await find('CRÈME')).locations?.map(({ line }) => line)).toEqual([1, 2]);
     writeFileSync(join(folder, 'school.txt'), 'école');
     expect((await find('école'.normalize('NFD'))).locations?.map(({ path }) => path)).toEqual(['school.txt']);
+    mkdirSync(join(folder, '.github'));
+    writeFileSync(join(folder, '.github/ci.yml'), 'runs-on: ubuntu');
+    writeFileSync(join(folder, 'log.csv'), `${'1,2\n'.repeat(600_000)}ubuntu`);
+    expect((await find('ubuntu')).locations?.map(({ path }) => path)).toEqual(['.github/ci.yml', 'log.csv']);
+    // Its one line is more than can be read, and hides nothing that smaller files hold.
+    writeFileSync(join(folder, 'whole.json'), 'ubuntu'.padEnd(12_000_000));
+    expect(await find('runs-on')).toMatchObject({ locations: [{ path: '.github/ci.yml' }], truncated: false });
+    expect(await find('ubuntu')).toMatchObject({ locations: [{ path: '.github/ci.yml' }], truncated: true });
+    for (const name of ['log.csv', 'whole.json']) rmSync(join(folder, name));
     // A file that is full of it says that there is more.
     for (const [lines, truncated] of [
       [20, false],

@@ -32,20 +32,27 @@ export async function grep(
     ...(caseSensitive ? [] : ['--ignore-case']),
     // One more says that there are more.
     `--max-count=${MAX_HITS_OF_FILE + 1}`,
-    '--max-filesize=2M',
+    // Workflows and settings begin with a dot.
+    '--hidden',
+    '--glob=!.git',
     '--glob=!.tdl/**',
     // An accent may be stored by itself, which nobody sees.
     ...['NFC', 'NFD'].map((form) => `--regexp=${patternOf(query.normalize(form))}`),
     '--',
     '.',
   ];
-  const { end, code, stdout } = await runProgram('rg', args, {
-    cwd: root,
-    env,
-    timeoutMs: TIMEOUT_MS,
-    maxBytes: 4 * MAX_BYTES,
-    ...(signal && { signal }),
-  });
+  const search = (...limits: string[]) =>
+    runProgram('rg', [...limits, ...args], {
+      cwd: root,
+      env,
+      timeoutMs: TIMEOUT_MS,
+      maxBytes: 4 * MAX_BYTES,
+      ...(signal && { signal }),
+    });
+  const whole = await search();
+  // Large files may take all the time, and long lines all the room, before the small ones have their turn.
+  const isCut = whole.end === 'timeout' || whole.end === 'limit';
+  const { end, code, stdout } = isCut ? await search('--max-filesize=2M') : whole;
   if (end === 'failed') throw new Error(NO_RIPGREP);
   const hits = stdout
     .toString()
@@ -56,7 +63,7 @@ export async function grep(
   // One folder that cannot be read spoils nothing that was found elsewhere.
   if (end === 'exit' && (code ?? 0) > 1 && hits.length === 0) throw new Error('Project grep failed');
   const locations = hits.filter(({ path }, index) => hits[index - MAX_HITS_OF_FILE]?.path !== path).slice(0, MAX_HITS);
-  return { locations, truncated: end !== 'exit' || hits.length > locations.length };
+  return { locations, truncated: isCut || end !== 'exit' || hits.length > locations.length };
 }
 
 function hitOf(line: string): IdeLocation | undefined {
