@@ -30,6 +30,7 @@ import type { ChatEngineUnits, OptionalUnits } from './units.ts';
 import { copySessionToFork } from './threads/thread-session.ts';
 import { getSessionStatus } from './sessions/session-status.ts';
 import { isStreamEvent } from './messages/chat-engine-turns-stream.ts';
+import { tellWorkElsewhere } from './messages/left-out.ts';
 
 export interface ChatEngineOptions {
   storage: StorageEngine;
@@ -115,6 +116,7 @@ export class ChatEngine {
     this.pendingQuestions = this.state.pendingQuestions;
     this.units = buildChatEngineUnits(this);
     this.threadManager.forked.add((...fork) => copySessionToFork(this, ...fork));
+    this.threadManager.forked.add((...fork) => tellWorkElsewhere(this, ...fork));
     this.threadManager.forked.add(async ({ projectId, id }, fork, messages) => {
       if (fork.projectId === projectId)
         await this.checkpointManager.tellUndoneAgain(projectId, id, { threadId: fork.id, messages });

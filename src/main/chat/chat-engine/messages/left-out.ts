@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto';
 import { LEFT_OUT } from '../../../../lib/types/agent-message.ts';
 import { succeeds } from '../../../../lib/async/succeeds.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
+import { isUnderWay } from '../../../../lib/workspace/thread-status.ts';
 import { publishedMessage } from '../../inline-artifact.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
@@ -23,4 +25,20 @@ export async function tellLeftOut(
   );
   // The log has it, too.
   await succeeds(threadManager.upsertMessages(projectId, threadId, [message]));
+}
+
+/** Otherwise the agent of a copy that was made in the middle of a turn takes what was asked there for open, and does it once more. */
+export async function tellWorkElsewhere(
+  { threadManager }: Pick<ChatEngine, 'threadManager'>,
+  source: Thread,
+  fork: Thread,
+  copied: ReadonlyMap<string, string>,
+): Promise<void> {
+  if (!isUnderWay(source.status)) return;
+  const said = await threadManager.loadMessageRecords(source.projectId, source.id);
+  const asked = said.findLast(({ role, unread }) => role === 'user' && !unread);
+  if (!asked || !copied.has(asked.id)) return;
+  const text = `This was being done in “${source.title}” when the thread was copied, and goes on there.`;
+  const message = publishedMessage((messageID) => [{ type: 'text', id: `${messageID}-said`, messageID, text }]);
+  await threadManager.upsertMessages(fork.projectId, fork.id, [message]);
 }

@@ -446,20 +446,22 @@ test('what is deleted from a copy is forgotten by its agent, too, which was stil
   await expect.poll(() => forgotten).toContain('knows-4');
 });
 
-test('a copy that was made in the middle of a turn does not know how that went on', async () => {
-  const copySession = vi.fn(async () => 'knows all');
-  await using running = await testEngine([Object.assign(new ScriptedDriver(), { copySession })]);
+test('a copy that was made in the middle of a turn knows that it goes on elsewhere, and not how', async () => {
+  const driver = Object.assign(new ScriptedDriver(), { copySession: vi.fn(async () => 'knows all') });
+  await using running = await testEngine([driver]);
   const { engine } = running;
   await running.createThread('thread');
   await engine.sendPrompt(TEST_PROJECT, 'thread', {}, 'first', { userMessageId: 'first' });
   await expect.poll(() => engine.threadManager.findThread('thread')?.status).toBe('completed');
   const copy = async () => {
     const { id } = await engine.threadManager.forkThread(TEST_PROJECT, 'thread', 'Copy');
-    return ensureSession(engine, TEST_PROJECT, id);
+    const session = await ensureSession(engine, TEST_PROJECT, id);
+    await engine.sendPrompt(TEST_PROJECT, id, {}, 'What is left to do?');
+    return [session, /goes on there/.test(JSON.stringify(driver.prompts.at(-1)))];
   };
-  expect(await copy()).toBe('knows all');
+  expect(await copy()).toEqual(['knows all', false]);
   await engine.threadManager.setStatus(TEST_PROJECT, 'thread', 'executing');
-  expect(await copy()).not.toBe('knows all');
+  expect(await copy()).toEqual([expect.not.stringContaining('knows all'), true]);
 });
 
 test('the agent of a copy hears where the attached files lie once the source is deleted', async () => {
