@@ -78,7 +78,9 @@ export function FileSearch({ folder, children }: { folder: WorkFolder; children:
       ) : query && answer?.failure !== undefined ? (
         <FailedAnswer of={answer} />
       ) : query && !found.length ? (
-        <p className="none">No file is called that. {toTexts}</p>
+        <p className="none">
+          No file is called that. Folders like build, out and node_modules aren’t searched. {toTexts}
+        </p>
       ) : query ? (
         <>
           <div id="found-files" className="scroll" role="listbox" aria-label="Found files">
