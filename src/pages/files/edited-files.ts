@@ -185,11 +185,12 @@ export class EditedFiles {
     const known = this.all.get().get(path);
     if (known?.theirs?.isGone) return this.refresh(path, false);
     if (!known || known.theirs || !this.#patience.isDue()) return;
+    const began = Date.now();
     const changedAt = await this.#disk.changedAt(path).catch(() => undefined);
     // It may just be gone.
     const failure = changedAt === undefined ? await this.#disk.read(path).then(() => '', sentenceOf) : '';
     if (failure) return this.#patience.failed(failure);
-    this.#patience.succeeded();
+    this.#patience.succeeded(Date.now() - began);
     const rests = changedAt === this.#writtenAt.get(path);
     this.#writtenAt.set(path, changedAt);
     const shown = this.all.get().get(path)?.changedAt;

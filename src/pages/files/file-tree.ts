@@ -51,11 +51,12 @@ export class FileTree {
   }
 
   async load(): Promise<void> {
+    const began = Date.now();
     // What could not be read took the lists of the open folders with it.
     await this.refresh(this.#folders.has('') ? null : ['', ...this.#open]);
     const failure = this.failure.get();
     if (failure) this.#patience.failed(failure);
-    else this.#patience.succeeded();
+    else this.#patience.succeeded(Date.now() - began);
   }
 
   /** Another machine tells of no changes, nor of its return: it is asked until the answer is called. */

@@ -54,6 +54,28 @@ test('a changed file that changes again is seen at the next look, which leaves o
   leave();
 });
 
+test('a slow repository is looked at once more for all agents that come to rest meanwhile, and then rests', async () => {
+  const status = { branch: 'main', clean: true, changes: [], conflicted: [] };
+  const asked: number[] = [];
+  const invoke = async (channel: string) => {
+    if (channel !== 'git:status') return [];
+    asked.push(Date.now() - start);
+    await new Promise((resolve) => setTimeout(resolve, 20_000));
+    return status;
+  };
+  const atWork = (count: number) =>
+    new Map(Array.from({ length: count }, (_, id) => [String(id), { id, projectId: 'p', status: 'executing' }]));
+  const known = new Store(atWork(9));
+  const parts = { api: { invoke }, notices: new Notices(), threads: { known }, projects: { readBranches() {} } };
+  const start = Date.now();
+  const checkout = new Checkout(parts as unknown as Workspace, { projectId: 'p' });
+  const leave = checkout.follow();
+  for (let left = 8; left >= 0; left -= 1) known.set(atWork(left));
+  await vi.advanceTimersByTimeAsync(60_000);
+  leave();
+  expect(asked).toEqual([0, 20_000, 52_000]);
+});
+
 test('what was read before an agent worked there is not shown for what is there now', async () => {
   const status = { branch: 'main', clean: true, changes: [], conflicted: [] };
   const invoke = async (channel: string) => (channel === 'git:status' ? status : []);

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
+import { SingleFlight } from '../../lib/async/single-flight.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type {
   GitBranch,
@@ -71,6 +72,8 @@ export class Checkout {
   readonly remote = new RemoteWork(this);
   readonly conflicts = new ConflictWork(this);
   readonly #queue = new KeyedQueue();
+  /** Many agents may come to rest while a slow disk answers once. */
+  readonly #looks = new SingleFlight<void>();
   readonly #patience = new Patience();
   #followers = 0;
   #conflictsToldAt = 0;
@@ -99,7 +102,7 @@ export class Checkout {
   }
 
   refresh(): Promise<void> {
-    return this.#queue.run('look', () => this.#look());
+    return this.#looks.runAnew('look', () => this.#look());
   }
 
   /**
@@ -199,11 +202,11 @@ export class Checkout {
   }
 
   get #isFree(): boolean {
-    return !document.hidden && !this.#queue.has('look') && !this.#queue.has('act');
+    return !document.hidden && !this.#looks.has('look') && !this.#queue.has('act');
   }
 
   #lookIfFree(): void {
-    if (this.#isFree && this.#patience.isDue()) void this.#queue.run('look', () => this.#lookForChanges());
+    if (this.#isFree && this.#patience.isDue()) void this.#looks.run('look', () => this.#lookForChanges());
   }
 
   /** Keeps the state fresh until the answer is called. */
@@ -257,6 +260,7 @@ export class Checkout {
     const status = snapshot && (await api.invoke('git:status', projectId, scope).catch(() => undefined));
     const isQuiet = status && saysTheSame(status, snapshot.status) && ++this.#quietLooks < WHOLE_LOOK_EVERY;
     if (!isQuiet) return this.#look(status, began);
+    this.#patience.succeeded(Date.now() - began);
     this.#lookedAt = began;
     // A changed file may have changed again.
     if (!status.clean) await this.#lookIntoFiles(status);
@@ -272,7 +276,7 @@ export class Checkout {
         api.invoke('git:branches', projectId, scope),
         api.invoke('git:defaultBranch', projectId, scope),
       ]);
-      this.#patience.succeeded();
+      this.#patience.succeeded(Date.now() - began);
       this.#lookedAt = began;
       const snapshot = { status, recent, branches, defaultBranch };
       if (!saysTheSame(snapshot, before)) this.state.set(snapshot);
