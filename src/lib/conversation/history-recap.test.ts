@@ -122,12 +122,12 @@ test('a hand-off carries the newest messages and lists the requests it leaves be
   expect(ids(tail)).toEqual(['m45']);
   expect(summary).toMatchObject({ droppedCount: 45, omittedRequests: 5, from: 0, to: 44 * 60_000 });
   const handoff = formatHistoryHandoff(messages, { threadId: 'T', threadTitle: 'Title', maxInputTokens: 100 });
-  expect(handoff).toMatch(/^Continuation notice for thread T \("Title"\)\./);
+  expect(handoff).toMatch(/^Continuation notice for thread T \("Title"\)\.\n\n.* in a fresh session, /);
   expect(handoff).toContain('USER: request 45');
   expect(handoff, 'there is nowhere to search').not.toContain('search');
   const long = [message('long', 1, [text('word '.repeat(1_000))])];
   expect(formatHistoryHandoff(long, { threadId: 'T', file: '/all.txt', maxInputTokens: 100 })).toMatch(
-    /its beginning is left out\.\n\nThe whole conversation is in the file \/all\.txt\./,
+    /has gone on without you[^]*its beginning is left out\.\n\nThe whole conversation is in the file \/all\.txt\./,
   );
   expect(formatHistoryHandoff([message('e', 1, [])], { threadId: 'T', maxInputTokens: 100 })).toBe('');
 });
