@@ -104,6 +104,7 @@ export function fileEffects(
   tokens: readonly string[],
   isFolder: (name: string) => boolean,
   list: (folder: string) => readonly string[],
+  matching: (pattern: string) => readonly string[],
 ): FileEffects {
   const words = /^(?:\S+ mogrify|git mv)(?: |$)/.test(written.join(' ')) ? written.slice(1) : fetchedCopy(written);
   const program = basename(words[0] ?? '');
@@ -121,7 +122,12 @@ export function fileEffects(
   if (EDITS.test(program) && !isEdit)
     return { overwrites: [...replaced, ...told], moves: [], writes: [...redirected, ...told], fills: [] };
   if (COPIES.test(program)) {
-    const [target = program === 'ln' ? '.' : '', sources] = targetOf(words, operands);
+    const [target = program === 'ln' ? '.' : '', given] = targetOf(words, operands);
+    // What a pattern finds goes under its own names. Where it finds nothing yet, any file may come.
+    const sources = given.flatMap((name) => {
+      const found = /[*?]/.test(name) ? matching(name) : [];
+      return found.length > 0 ? found : name;
+    });
     const meansFolder = words.some((word) => (program === 'ln' ? REPLACES_LINK : MEANS_FOLDER).test(word));
     // Into a folder, each goes under its own name, or all that it holds does.
     const isOpened = (source: string): boolean =>

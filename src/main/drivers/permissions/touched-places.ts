@@ -88,6 +88,7 @@ export function effectsOf(step: Step, reader: FileReader): ReturnType<typeof fil
       return path !== undefined && isFolder(path, reader);
     },
     (name) => reader.files.list(placeOf(name, step, reader) ?? ''),
+    (pattern) => filesNamed(step.folder, pattern, reader),
   );
   const unnamed = [...effects.overwrites, ...writtenFiles(step.segment.tokens)].flatMap(
     (name) => IN_FOLDER.exec(name)?.[1] ?? [],
@@ -120,7 +121,7 @@ export function movedBy(step: Step, reader: FileReader): { from: string; to: str
       const name = replaces[at] ?? replaces[0] ?? '';
       const folder = name.replace(/[^/]*[$`*?].*$/s, '');
       // Several go into a folder, also into one that the command has yet to make.
-      const isFolder = folder !== name || sources.length > 1;
+      const isFolder = folder !== name || sources.length > 1 || moves.length > replaces.length;
       const to = enter(step.folder, isFolder ? `${folder || '.'}/${basename(from)}` : name, reader.home);
       return to === undefined ? [] : { from, to };
     }),

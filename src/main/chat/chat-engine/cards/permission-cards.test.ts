@@ -338,10 +338,13 @@ test('a file that a running program writes to is replaced with leave only', asyn
   run('move', 'sort other.csv > new.csv && mv new.csv results.csv');
   edit('other', join(project, 'other.csv'));
   run('append', 'echo 1 >> results.csv');
+  await mkdir(join(project, 'raw'));
+  await writeFile(join(project, 'raw/more.csv'), 'n\n');
+  run('bring', 'mv raw/* .');
   const cards = await fixture.cards('t-one', 3);
   expect(cards.map(({ id }) => id).toSorted()).toEqual(['edit', 'move', 'sed']);
   expect(cards[0]?.policy?.reason).toMatch(/^A running program writes to results\.csv\./);
-  await vi.waitFor(() => expect(claude.replyPermission).toHaveBeenCalledTimes(2));
+  await vi.waitFor(() => expect(claude.replyPermission).toHaveBeenCalledTimes(3));
 });
 
 test('what a command in the background may replace after the end of its turn is replaced with leave only', async () => {
