@@ -239,6 +239,9 @@ describe('at Auto Review, the user is asked before', () => {
     'git config --global http.sslVerify false',
     'git config --global core.autocrlf true',
     'git config --global pull.rebase false',
+    'git config --global --unset core.excludesFile',
+    'git config unset --global pull.rebase',
+    'git config --global core.editor "code --wait"',
     'git branch -M main',
     'docker compose rm -sfv db',
     'docker volume remove data',
@@ -1024,6 +1027,7 @@ describe('at Auto Review, the user is not asked for', () => {
     'git config --global user.name Ann',
     'git config pull.rebase false && git config --global pull.rebase',
     'git config core.autocrlf true',
+    'git config --unset core.hooksPath && git config --global core.editor',
     'git branch -M trunk',
     'git branch -M form',
     'systemctl --user status a',
@@ -1277,6 +1281,7 @@ it("asks before the user's only copies are lost that a command has moved into th
       'mv src/a.ts new/ && sed -i s/a/b/ new/a.ts',
       `${photos.replace("'photos'", "'photos' / '2026'")}  p.rename(all / p.name)\nE`,
       'mv ~/photos/2026/*.jpg new/',
+      'mkdir all && mv ~/photos/2026/1.jpg ~/photos/2026/2.jpg all',
     ].filter(asks),
   ).toEqual([]);
   renameSync(join(base, 'home/photos/2026/1.jpg'), join(project, 'new/1.jpg'));

@@ -214,10 +214,12 @@ export const SENDS: Rules = {
   git: ['send-email', '-c=url.*', 'config ** url.*insteadof *'],
 };
 
-/** What changes from then on the files or commits of all the user's projects. */
+/** What changes from then on the files or commits of all the user's projects, or takes away what is set for them. */
 export const CHANGES_SETTINGS: Rules = {
   git: [
-    'config ** --global|--system core.autocrlf|core.eol|core.filemode|core.ignorecase|core.excludesfile|core.attributesfile|commit.gpgsign|pull.rebase|pull.ff|merge.ff|push.default *',
+    'config ** --global|--system core.autocrlf|core.eol|core.filemode|core.ignorecase|core.excludesfile|core.attributesfile|commit.gpgsign|pull.rebase|pull.ff|merge.ff|push.default|core.editor|sequence.editor *',
+    'config --global|--system --unset*|--remove-section|--rename-section',
+    'config unset|remove-section|rename-section --global|--system',
   ],
 };
 
