@@ -203,6 +203,8 @@ export interface TurnCheckpoint {
   rolledBackAt?: number;
   /** The paths that are undone now, sorted. */
   rolledBackPaths?: string[];
+  /** Those of them where the undo had nothing to change: somebody had taken that back, or moved it, before. */
+  undoneBefore?: string[];
   /** By path: what an undo or a redo replaced although it had changed since. That end of the turn is this now, null for no file. */
   replaced?: Record<string, { before?: CheckpointFile | null; after?: CheckpointFile | null }>;
 }

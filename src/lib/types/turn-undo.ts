@@ -14,8 +14,14 @@ export interface LeftFile {
   reason: string;
 }
 
-/** The reason of a file that somebody changed since. Only such a one can go back anyway. */
+/** The reason of a file that somebody changed since. */
 export const CHANGED_SINCE = 'changed since';
+
+/** The reason of a file that stood as before its turn, or was gone, when that was undone: a redo leaves it so. */
+export const NOT_UNDONE = 'the undo changed nothing there';
+
+/** Others can't go back or come again, whoever wants it. */
+export const canGoAnyway = ({ reason }: LeftFile): boolean => reason === CHANGED_SINCE || reason === NOT_UNDONE;
 
 /** A log or a database that a program may go on writing: an old version comes over it only where somebody names the file. */
 export const WRITTEN_ON = `${CHANGED_SINCE}, perhaps not by the agent`;

@@ -245,6 +245,9 @@ describe.each([
     });
     write({ 'a.txt': 'a', 'gone.txt': 'gone' });
     remove('fresh.txt');
+    const paths = done.changes.map(({ path }) => path);
+    const note = { projectId: 'p', threadId: 't', turnId: done.id, side: 'before', paths, pid: 0, at: 0 };
+    database.run('INSERT INTO maintenance_meta (key, value) VALUES (?, ?)', `restore:${done.id}`, JSON.stringify(note));
     expect((await rollBack('t', done.id)).status).toBe('rolled_back');
     expect(read('b.txt')).toBe('b');
     await redo(done.id);

@@ -230,6 +230,7 @@ export async function finish(
     ...(undone.length > 0 && {
       rolledBackAt,
       rolledBackPaths: undone.map(({ path }) => path),
+      undoneBefore: running.undoneBefore,
       replaced: replacedAt(running, undone),
     }),
   });

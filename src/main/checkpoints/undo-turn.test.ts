@@ -92,18 +92,24 @@ test('all that a message led to goes back, but for what changed since, which is 
   expect(['a.txt', 'c.txt'].map(read)).toEqual(['whole', 'c']);
 });
 
-test('a new file that was moved since is not undone, and comes only once', async () => {
-  write({ 'older.txt': 'c' });
+test('a new file that was moved or taken away since comes again only where somebody wants it', async () => {
+  write({ 'older.txt': 'c', 'mine.txt': 'mine' });
   await new Promise((resolve) => setTimeout(resolve, 40));
-  const turn = await work('message', { 'draft/a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c' });
+  const files = { 'draft/a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c', 'plan.md': 'plan', 'mine.txt': 'theirs' };
+  const turn = await work('message', files);
   renameSync(at('draft'), at('report'));
-  rmSync(at('c.txt'));
-  const done = { paths: ['b.txt', 'c.txt'], left: [{ path: 'draft/a.txt', reason: 'moved or renamed since' }] };
-  expect(await manager.planUndo('p', 't', turn, 'before')).toMatchObject({ ...done, missing: ['c.txt'] });
+  write({ 'c.txt': undefined, 'plan.md': undefined, 'trip.md': 'plan, and mine', 'mine.txt': 'mine' });
+  const paths = ['b.txt', 'c.txt', 'mine.txt', 'plan.md'];
+  const done = { paths, left: [{ path: 'draft/a.txt', reason: 'moved or renamed since' }] };
+  expect(await manager.planUndo('p', 't', turn, 'before')).toMatchObject({ ...done, missing: ['c.txt', 'plan.md'] });
   expect(await manager.undoTurn('p', 't', turn, 'before')).toEqual(done);
   expect(['report/a.txt', 'b.txt'].map(read)).toEqual(['a', undefined]);
-  await manager.undoTurn('p', 't', turn, 'after');
-  expect(['draft/a.txt', 'report/a.txt', 'b.txt', 'c.txt'].map(read)).toEqual([undefined, 'a', 'b', 'c']);
+  const left = ['c.txt', 'mine.txt', 'plan.md'].map((path) => ({ path, reason: 'the undo changed nothing there' }));
+  expect(await manager.undoTurn('p', 't', turn, 'after')).toEqual({ paths: ['b.txt'], left });
+  const now = () => ['draft/a.txt', 'report/a.txt', 'b.txt', 'c.txt', 'mine.txt', 'plan.md'].map(read);
+  expect(now()).toEqual([undefined, 'a', 'b', undefined, 'mine', undefined]);
+  await manager.undoTurn('p', 't', turn, 'after', { paths: ['c.txt'], anyway: true });
+  expect(now()).toEqual([undefined, 'a', 'b', 'c', 'mine', undefined]);
 });
 
 test('what was undone in a worker’s thread doesn’t come again with the turn of its lead', async () => {

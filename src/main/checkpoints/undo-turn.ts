@@ -1,8 +1,10 @@
 import type { CheckpointChange, CheckpointFile, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import {
+  canGoAnyway,
   CHANGED_SINCE,
   type LeftFile,
   NOT_KEPT,
+  NOT_UNDONE,
   type UndoOutcome,
   type UndoPlan,
   type UndoRequest,
@@ -87,11 +89,15 @@ async function committedTo(parts: readonly TurnCheckpoint[], paths: readonly str
 export function undoTurn(store: CheckpointStore, ...turn: TurnToMove): Promise<UndoOutcome> {
   const [projectId, , , side, { anyway } = {}] = turn;
   return store.withBlobLock(projectId, async () => {
-    const { parts, ready, left } = await lookAt(store, ...turn);
+    const { parts, ready, left, back } = await lookAt(store, ...turn);
+    // What an undo has brought back that the app did not live to finish belongs to this one.
+    for (const { turnId, paths } of await store.restoresUnderWay())
+      if (parts.some(({ id }) => id === turnId)) for (const path of paths) back.delete(path);
     for (const part of parts) {
       const changes = openChanges(part, side, ready);
       if (changes.length === 0) continue;
-      const record = anyway ? await withReplaced(store, part, changes, side) : part;
+      const found = side === 'before' ? withUndoneBefore(part, changes, back) : part;
+      const record = anyway ? await withReplaced(store, found, changes, side) : found;
       await restore(store, record, changes, side, (path, reason) => {
         ready.delete(path);
         left.set(path, { path, reason: anyway && reason === CHANGED_SINCE ? NOT_KEPT : reason });
@@ -107,7 +113,9 @@ interface Look {
   /** Through all parts. */
   ready: Map<string, RestoreStep>;
   left: Map<string, LeftFile>;
-  /** What an undo would delete, if it were still there. */
+  /** Files that an undo finds as it would leave them. */
+  back: Set<string>;
+  /** Those of them that it would delete, if they were still there. */
   missing: string[];
   /** As they are now. */
   standing: ReadonlyMap<string, CheckpointFile>;
@@ -124,6 +132,7 @@ async function lookAt(
   const parts: TurnCheckpoint[] = [];
   const ready: Look['ready'] = new Map();
   const left: Look['left'] = new Map();
+  const back: Look['back'] = new Set();
   const missing: string[] = [];
   const standing = new Map<string, CheckpointFile>();
   const tracker = store.tracker(projectId);
@@ -165,6 +174,7 @@ async function lookAt(
             (wanted && change.before ? undefined : movedFrom(change)))
           : undefined;
       const isBackAlready = side === 'before' && !earlier && !refusal && !isAt(now, ways[0]);
+      if (isBackAlready) back.add(path);
       if (isBackAlready && !ways[1]) missing.push(path);
       const reason =
         refusal === CHANGED_SINCE && unnamed.has(path)
@@ -178,8 +188,9 @@ async function lookAt(
               : undefined) ??
             (isBackAlready && !ways[1] && (await (moved ??= movedSince(tracker, part.before, gone(), own))).has(path)
               ? MOVED
-              : undefined));
-      if (reason && !(anyway && reason === CHANGED_SINCE)) {
+              : undefined) ??
+            (side === 'after' && part.undoneBefore?.includes(path) && !isAt(now, ways[1]) ? NOT_UNDONE : undefined));
+      if (reason && !(anyway && canGoAnyway({ path, reason }))) {
         ready.delete(path);
         left.set(path, { path, reason });
       } else {
@@ -200,7 +211,7 @@ async function lookAt(
     }
   }
   keepDatabasesWhole({ parts, ready, left }, side);
-  return { parts, ready, left, missing, standing };
+  return { parts, ready, left, back, missing, standing };
 }
 
 /** What git wrote into a file for a merge is of no use once that is committed, and the next commit would take it in. */
@@ -309,6 +320,17 @@ function openChanges(
 ): CheckpointChange[] {
   const undone = new Set(rolledBackPaths);
   return changes.filter(({ path }) => undone.has(path) === (side === 'after') && (!wanted || wanted.has(path)));
+}
+
+/** What an undo did not take away, no redo brings unasked: it may lie elsewhere by now, or somebody wanted to be rid of it. */
+function withUndoneBefore(
+  part: TurnCheckpoint,
+  changes: readonly CheckpointChange[],
+  back: ReadonlySet<string>,
+): TurnCheckpoint {
+  const earlier = new Set(part.undoneBefore).intersection(new Set(part.rolledBackPaths));
+  const found = changes.flatMap(({ path }) => (back.has(path) ? path : []));
+  return { ...part, undoneBefore: [...earlier, ...found] };
 }
 
 /** Who takes away a file that was moved wants it back where it lay, and who takes back a database its journal, too. */

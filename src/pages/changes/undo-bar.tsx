@@ -1,7 +1,7 @@
 import { Redo2, Undo2 } from 'lucide-react';
 import { useId } from 'react';
 import { leftInWords, warningsOf } from '../../lib/conversation/undo-words.ts';
-import { CHANGED_SINCE } from '../../lib/types/turn-undo.ts';
+import { canGoAnyway } from '../../lib/types/turn-undo.ts';
 import type { Changes, UndoQuestion } from './changes.ts';
 import { anywayInWords, doneAgainInstead } from './change-names.ts';
 import { nameOf } from '../files/path-names.ts';
@@ -26,7 +26,7 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
   const isUndo = side === 'before';
   const run = (chosen: readonly string[], anyway?: boolean) =>
     void (isUndo ? changes.undo(turn, chosen, anyway) : changes.redo(turn, chosen, anyway));
-  const changed = left.filter(({ reason }) => reason === CHANGED_SINCE).map(({ path }) => path);
+  const changed = left.filter(canGoAnyway).map(({ path }) => path);
   const undone = doneAgainInstead(question);
   const word = isUndo ? 'Undo' : 'Redo';
   // Where others stay, a single one may not be the one that is meant.
