@@ -95,8 +95,8 @@ export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => s
     return places;
   };
   return ({ path, kind, after }) => {
-    const { mtimeMs = Infinity, ctimeMs = Infinity } =
-      lstatSync(join(projectRoot, path), { throwIfNoEntry: false }) ?? {};
+    const file = join(projectRoot, path);
+    const { mtimeMs = Infinity, ctimeMs = Infinity } = lstatSync(file, { throwIfNoEntry: false }) ?? {};
     const isOlder = (at: number) => at <= createdAt - CLOCK_STEP_MS;
     if (kind === 'deleted' || (after && comesBack.has(after.hash))) return undefined;
     // Its own move would have changed that time.
@@ -110,12 +110,12 @@ export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => s
         return isOlder(mtimeMs) || isWrittenSince ? [movedBy(command)] : [];
       })
       .flatMap((places) =>
-        places.flatMap((place) => {
+        places.flatMap((place, at) => {
           if (/[*?]/.test(basename(place))) return matchesGlob(name, basename(place)) ? join(dirname(place), name) : [];
-          const isInFolder =
-            extname(place) === '' &&
-            places.some((other) => other !== place && isInside(other, dirname(join(projectRoot, path))));
-          return extname(place) === extname(path) || isInFolder ? place : [];
+          // What moves goes to the place before it, and a folder of several to one of those.
+          const targets = extname(place) === '' ? places : places.slice(Math.max(at - 1, 0), at);
+          const isFrom = extname(place) === extname(path) || targets.some((target) => isInside(target, file));
+          return isFrom ? place : [];
         }),
       )
       .find((place) => ![projectRoot, tmpdir()].some((folder) => isInside(folder, place)) && !existsSync(place));

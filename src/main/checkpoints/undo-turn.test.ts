@@ -462,6 +462,7 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
     'Pictures/new.jpg',
     'Pictures/album/eve.jpg',
     'Papers/plan.md',
+    'meeting.txt',
     'parts.csv',
     'tmp/old.jpg',
   ])
@@ -477,6 +478,7 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
     album: 'Pictures/album',
     'old.jpg': 'tmp/old.jpg',
     'made.jpg': 'Pictures/made.jpg',
+    'meeting.md': 'meeting.txt',
     'parts.csv': 'parts.csv',
     papers: 'Papers',
   };
@@ -505,6 +507,7 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
       { path: 'album/eve.jpg', reason: leftOf('a folder that was moved there') },
       { path: 'boat.jpg', reason: leftOf(join(root, 'Pictures/new.jpg')) },
       { path: 'bob.jpg', reason: leftOf(join(root, 'Pictures/bob.jpg')) },
+      { path: 'meeting.md', reason: leftOf(join(root, 'meeting.txt')) },
       { path: 'papers/plan.md', reason: leftOf(join(root, 'Papers')) },
       { path: 'parts.csv', reason: leftOf(join(root, 'parts.csv')) },
       { path: 'team.jpg', reason: leftOf(join(root, 'Pictures/ada.jpg')) },
