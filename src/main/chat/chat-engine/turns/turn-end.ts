@@ -255,7 +255,11 @@ function chooseFollowUp(
   if (owed) return { owed };
   if (hasAnswerContract) return undefined;
   const attempts = state.incompleteTurnRecoveryAttempts.get(sessionId) ?? 0;
-  const unfinished = userMessageId !== undefined && !answered && messages.some(({ role }) => role === 'assistant');
+  // A summary that the user asked for is all that there is to say.
+  const hasWorked = messages.some(
+    ({ role, parts }) => role === 'assistant' && !parts.some((part) => part.type === 'compaction' && !part.auto),
+  );
+  const unfinished = userMessageId !== undefined && !answered && hasWorked;
   if (unfinished && attempts === 0 && !answeredBy && !state.planningSessions.has(sessionId)) return {};
   const tasks = answered ? openTasks(host, units.turns.sessionDriver(sessionId), record, messages) : [];
   return tasks.length > 0 ? { tasks } : undefined;

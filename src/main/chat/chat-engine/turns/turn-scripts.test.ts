@@ -269,6 +269,17 @@ const CASES: Case[] = [
     },
   },
   {
+    name: 'a summary that the user asked for',
+    status: 'completed',
+    script: (turn) => {
+      turn.accept();
+      const message = turn.message();
+      turn.show(message, { id: 'summary', messageID: message.id, type: 'compaction', auto: false });
+      turn.complete(message);
+      turn.idle();
+    },
+  },
+  {
     name: 'words that trail the end',
     status: 'completed',
     words: ['Done.', 'One more thing.'],
