@@ -55,8 +55,10 @@ test('detaching takes the checkout away and keeps scope and branch, but no work 
   expect(readFileSync(join(path, 'new.txt'), 'utf8')).toBe('much more');
 
   git(repo, 'worktree', 'lock', path);
-  const { confirmationId, work } = await service.preflight('detach', target);
+  for (let file = 0; file < 250; file += 1) writeFileSync(join(path, `${file}.txt`), '');
+  const { confirmationId, work, dirtyFiles } = await service.preflight('detach', target);
   expect(work).toEqual(goingOn);
+  expect(dirtyFiles.length).toBeGreaterThanOrEqual(250);
   await service.confirmDetach(target, confirmationId, true);
   expect(rootOf(target)).toEqual({ kind: 'project' });
   expect(readdirSync(scopeFolder)).toEqual([]);

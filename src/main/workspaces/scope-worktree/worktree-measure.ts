@@ -7,8 +7,6 @@ import { CHECKOUT_OF_ITS_OWN, readIgnoredWork } from '../../git/ignored-work.ts'
 import { SCRATCH_FOLDER } from './kept-scratch.ts';
 import { readCommit, readUnpushedSubmodules, refOf, runGit } from './worktree-git.ts';
 
-const MAX_DIRTY_FILES = 200;
-
 interface StatusEntry {
   code: string;
   path: string;
@@ -16,7 +14,7 @@ interface StatusEntry {
 
 /** What is nowhere but in a checkout. */
 export interface WorkMeasurement {
-  /** At most 200 files. Commits on no branch and what could not be checked come first: a long list is told by its beginning. */
+  /** Commits on no branch and what could not be checked come first: a long list is told by its beginning. */
   dirtyFiles: string[];
   /** The same of what no commit of the branch would hold: files that git ignores, and commits in submodules. */
   uncommittable: string[];
@@ -54,7 +52,7 @@ export async function measureWork(
 
 /** Everything that goes with a checkout. */
 export function filesAtStake({ dirtyFiles, uncommittable }: WorkMeasurement): string[] {
-  return [...dirtyFiles, ...uncommittable].slice(0, MAX_DIRTY_FILES);
+  return [...dirtyFiles, ...uncommittable];
 }
 
 /** Whether something is there now that the earlier measurement did not show. */
@@ -134,7 +132,7 @@ async function countCommits(
 }
 
 function dirtyFilesOf(entries: readonly StatusEntry[]): string[] {
-  return entries.slice(0, MAX_DIRTY_FILES).map(({ code, path }) => (code === '??' ? `untracked: ${path}` : path));
+  return entries.map(({ code, path }) => (code === '??' ? `untracked: ${path}` : path));
 }
 
 function unreadable(error: unknown): string {
