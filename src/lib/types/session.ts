@@ -84,6 +84,8 @@ export interface TurnWatch {
   own: Map<string, number>;
   /** Seen to change while none did. */
   others: Set<string>;
+  /** When others changed these, as far as that was seen. */
+  othersAt: Map<string, number[]>;
   /** Saved by the user in the app, with the time that the file has since. */
   userTouchedPaths: Map<string, number>;
   /** Changed first while a command ran that doesn't name them: no later tool of the turn proves who did that. */

@@ -886,6 +886,23 @@ test.concurrent('a thread answers for those that work for it', async () => {
   ]);
 });
 
+test.concurrent('a file that two workers wrote is the work of their lead, unless somebody else wrote there, too', async () => {
+  await using turns = await startTurns();
+  const scene = await Scene.begin(turns);
+  const [one, other] = [await turns.begin('one', 'thread'), await turns.begin('other', 'thread')];
+  await scene.pause();
+  for (const worker of [one, other, one]) {
+    scene.edit('page.md', worker);
+    scene.edit('mixed.md', worker);
+    await scene.pause();
+    if (worker === one) scene.save('mixed.md');
+    await scene.pause();
+  }
+  await turns.finish(one);
+  await turns.finish(other);
+  expect(listed(await turns.finish(scene.turn))).toEqual(['mixed.md?', 'page.md']);
+});
+
 test.concurrent('threads in separate work trees contest nothing', async () => {
   await using turns = await startTurns();
   const scene = await Scene.begin(turns);

@@ -38,6 +38,7 @@ export function watchTurn(host: ChatEngine, record: SessionRecord, since = Date.
     runs: new Map(),
     own: new Map(),
     others: new Set(),
+    othersAt: new Map(),
     userTouchedPaths: new Map(),
     unnamed: new Set(),
     written: new Set(),
@@ -120,6 +121,7 @@ function noteEarlier(watch: TurnWatch, projectPath: string, paths: readonly stri
     const isOlder = at < watch.since;
     const cameAt = isOlder ? timeOfChange(projectPath, path, watch.since) : at;
     if (cameAt === undefined || mayHaveChanged(watch.runs.values(), path, cameAt)) continue;
+    noteOthers(watch, path, cameAt);
     if (!isOlder) keepSaved(watch, projectPath, path, waits || isSettled(projectPath, path));
     else if (waits) keepArrived(watch, projectPath, path);
   }
@@ -315,8 +317,12 @@ function sortChange(watch: TurnWatch, path: string, at: number | undefined): 'ow
     return 'own';
   }
   watch.others.add(path);
+  noteOthers(watch, path, at);
   return 'others';
 }
+
+const noteOthers = ({ othersAt }: TurnWatch, path: string, at: number): unknown =>
+  othersAt.set(path, [...(othersAt.get(path) ?? []), at]);
 
 /** The turns of threads that have worked for this one in its folder during its own: what they changed or moved is its work, too. */
 function helpOf(
@@ -333,17 +339,28 @@ function helpOf(
   );
 }
 
-/** What tools of the help have named, unless somebody saved it during that turn or since. */
-const namedBy = (help: ReturnType<typeof helpOf>, projectPath: string): Set<string> =>
-  new Set(
-    help.flatMap(({ watch: { runs, others, unsaved, saved, userTouchedPaths }, namedPaths = new Set<string>() }) =>
+/** What tools of the help have named, unless somebody else saved it during that turn or since. */
+function namedBy(help: ReturnType<typeof helpOf>, projectPath: string): Set<string> {
+  // To each of them, what another has written is the change of a stranger.
+  const named = help.flatMap(({ watch }) => [...watch.runs.values()].filter(({ paths }) => paths));
+  const isTheirs = (path: string, times?: readonly number[]) =>
+    times?.every((at) => mayHaveChanged(named, path, at)) === true;
+  return new Set(
+    help.flatMap(({ watch, namedPaths = new Set<string>() }) =>
       [...namedPaths].filter((path) => {
         const at = timeOfFile(join(projectPath, path));
-        const isShared = [others, unsaved, saved, userTouchedPaths].some((paths) => paths.has(path));
-        return at !== undefined && !isShared && mayHaveChanged(runs.values(), path, at);
+        const { runs, others, othersAt, unsaved, saved, userTouchedPaths } = watch;
+        const isShared = [others, unsaved, saved].some((paths) => paths.has(path));
+        return (
+          at !== undefined &&
+          !userTouchedPaths.has(path) &&
+          (!isShared || isTheirs(path, othersAt.get(path))) &&
+          mayHaveChanged(runs.values(), path, at)
+        );
       }),
     ),
   );
+}
 
 /** The files that threads which work for this one have written during its turn, or whose work came here meanwhile. */
 export const helpersPaths = (host: ChatEngine, record: SessionRecord, family: ReadonlySet<string>): Set<string> =>
