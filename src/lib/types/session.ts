@@ -100,9 +100,7 @@ export interface TurnWatch {
   brought: Set<string>;
   /** Something may write for the turn of which the app hears nothing, so nothing is known to be somebody else's. */
   isBlind: boolean;
-  /** What earlier turns have left running. */
-  foundRunning?: ReadonlySet<number>;
-  /** So have commands of this one. */
+  /** Something that was started during the turn, or not long before, is still at work. */
   leavesWork?: boolean;
   /** The last look at the files. */
   look: Promise<ProjectFingerprint | undefined>;

@@ -106,7 +106,10 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
     service.watchProcess('s1', harness.pid, 'pi', folder);
     service.watchProcess('pty:1', user.pid, 'sh', folder);
     running = [process_(21, user.pid, 'vim', 60_500)];
-    expect(await service.leftBy('s1', 't', [command])).toEqual([]);
+    expect(await service.leftBy('s1', 't', [command])).toBeUndefined();
+    vi.spyOn(service, 'detectPorts').mockImplementation(
+      async (pids) => new Map(pids.includes(15) ? [[15, [5173]]] : []),
+    );
     const line = '/bin/bash -c source /tmp/env && npm run dev';
     running = [
       process_(8, harness.pid, `/tmp/arg0/codex-linux-sandbox --command-cwd /shop -- ${line}`, 60_500),
@@ -118,11 +121,12 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
       // The harness itself looks something up.
       process_(18, harness.pid, 'git status', 60_500),
     ];
-    expect(await service.leftBy('s1', 't', [])).toEqual([]);
-    expect(await service.leftBy('s1', 't', [command])).toContain(13);
-    expect(await service.leftBy('s1', 't', []), 'in a later turn').toContain(13);
-    expect(await service.leftBy('s2', 'other', [])).toEqual([]);
+    expect(await service.leftBy('s1', 't', [])).toBeUndefined();
+    expect(await service.leftBy('s1', 't', [command])).toBe('work');
+    expect(await service.leftBy('s1', 't', []), 'in a later turn').toBe('work');
+    expect(await service.leftBy('s2', 'other', [])).toBeUndefined();
     running = running.slice(0, 6);
+    expect(await service.leftBy('s1', 't', []), 'a server').toBe('service');
     expect(await service.leftRunning()).toMatchObject([{ name: 'npm run dev', threadId: 't', endsWith: 'app' }]);
     // Left by a harness that serves several sessions, whose mark none of them can be told by.
     service.watchProcess(undefined, 30, 'codex app-server', folder);
@@ -134,16 +138,19 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
     ];
     const mark = { owned: true, instance: INSTANCE_OWNER_ID, sessionId: null };
     vi.spyOn(service, 'readOwnership').mockImplementation(async (pids) => new Map(pids.map((pid) => [pid, mark])));
-    expect(await service.leftBy('s1', 't', [])).toEqual([]);
+    expect(await service.leftBy('s1', 't', [])).toBeUndefined();
     expect(await service.leftRunning()).toEqual([]);
-    expect(await service.leftBy('s1', 't', [command]), 'with a harness of its own').toEqual([]);
-    expect(await service.leftBy('s2', 'other', [command])).toContain(31);
+    expect(await service.leftBy('s1', 't', [command]), 'with a harness of its own').toBeUndefined();
+    expect(await service.leftBy('s2', 'other', [command])).toBe('work');
     expect(await service.leftRunning()).toMatchObject([
       { name: 'python train.py', threadId: 'other' },
       { name: 'caddy run', threadId: 'other' },
     ]);
+    expect(await service.leftBy('s2', 'other', [], 61_000), 'long before').toBe('service');
+    running = [process_(30, 1, 'codex app-server', 0), process_(31, 30, 'npx tsc -w', 60_500)];
+    expect(await service.leftBy('s2', 'other', []), 'what never ends by itself').toBe('service');
     running = [];
-    expect(await service.leftBy('s2', 'other', [])).toEqual([]);
+    expect(await service.leftBy('s2', 'other', [])).toBeUndefined();
   });
 
   it("touches and forgets nothing while the process table can't be read", async () => {

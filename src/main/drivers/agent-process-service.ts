@@ -17,6 +17,8 @@ const WRAPPER = /^(?:\S*\/)?(?:(?:ba|da|z|fi)?sh\s(?:-\S+\s)*-\w*c|codex-linux-s
 /** They start again whenever somebody needs them. */
 const HELPER =
   /\b(?:gpg-agent|scdaemon|keyboxd|dirmngr|ssh-agent|fsmonitor--daemon|credential-cache--daemon|GradleDaemon|KotlinCompileDaemon|VBCSCompiler|watchman|sccache)\b/;
+/** They go on until somebody ends them. */
+const WATCHER = /\bwatch(?:all)?(?=[\s=]|$)|\btsc\s.*-w\b|\btail\s.*-f/i;
 const OTHER_SYSTEM = /\b(?:wsl|ssh)(?:\.exe)?\b/i;
 /** The process table tells ages in whole seconds. */
 const START_STEP_MS = 1_000;
@@ -162,18 +164,23 @@ export class AgentProcessService {
     return isSeen ? Boolean(tracked?.size) : undefined;
   }
 
-  /** What still runs of all that a thread's commands have left behind: these, which are over, or earlier ones. */
+  /**
+   * What still runs of all that a thread's commands have left behind, these, which are over, or earlier ones: work that began since
+   * then and will end, or only what serves somebody.
+   */
   async leftBy(
     sessionId: string,
     threadId: string,
     commands: readonly { from: number; to?: number }[],
-  ): Promise<number[]> {
-    const left = (): number[] =>
-      this.#startedFor(threadId).flatMap(({ pid, leftBy, isListed }) => (isListed || leftBy === threadId ? pid : []));
-    if (commands.length === 0 && left().length === 0) return [];
+    since = 0,
+  ): Promise<'work' | 'service' | undefined> {
+    const isAnyLeft = (): boolean =>
+      this.#startedFor(threadId).some(({ leftBy, isListed }) => isListed || leftBy === threadId);
+    if (commands.length === 0 && !isAnyLeft()) return undefined;
     await this.scan({ force: true });
-    const wasStartedThen = ({ pid, startedAt }: Recorded): boolean => {
-      const at = this.latest?.get(pid)?.startedAt ?? startedAt;
+    const startOf = ({ pid, startedAt }: Recorded): number => this.latest?.get(pid)?.startedAt ?? startedAt;
+    const wasStartedThen = (process: Recorded): boolean => {
+      const at = startOf(process);
       return commands.some(({ from, to = at }) => at >= from && at <= to + START_STEP_MS);
     };
     // Whoever works with a harness of its own has started nothing through one that others share.
@@ -189,7 +196,14 @@ export class AgentProcessService {
     }
     for (const process of this.#startedFor(threadId, !hasOwnHarness))
       if (wasStartedThen(process)) process.leftBy ??= threadId;
-    return left();
+    if (!isAnyLeft()) return undefined;
+    const trees = this.#leftAtTop()
+      .filter((each) => each.threadId === threadId && startOf(each) >= since)
+      .map((each) => [each, ...(this.latest?.descendantsOf(each.pid) ?? [])]);
+    const ports = await this.detectPorts(trees.flat().map(({ pid }) => pid));
+    const serves = ({ pid, command }: Pick<Recorded, 'pid' | 'command'>): boolean =>
+      ports.has(pid) || WATCHER.test(command);
+    return trees.some((tree) => !tree.some(serves)) ? 'work' : 'service';
   }
 
   /** The servers and the like that agents have left running, each by the command that somebody would know it by. */
@@ -197,12 +211,23 @@ export class AgentProcessService {
     if (this.families.size === 0) return [];
     // Harnesses run short programs of their own all the time, which an earlier look may have met.
     await this.scan({ force: true });
+    return this.#leftAtTop().map(({ command, threadId }) => ({
+      kind: 'server',
+      name: asTyped(command),
+      threadId,
+      endsWith: 'app',
+    }));
+  }
+
+  /** What the commands of all threads have left behind, without the shells around it and what it has started itself. */
+  #leftAtTop(): (Recorded & { threadId: string })[] {
     const left = [...this.families].flatMap(([scope, { roots, tracked }]) =>
-      [...roots.values(), ...tracked.values()].flatMap(({ pid, parentPid, command, isListed, leftBy }) => {
+      [...roots.values(), ...tracked.values()].flatMap((process) => {
+        const { pid, command, isListed, leftBy } = process;
         const threadId = isListed ? this.owners.get(scope)?.threadId : leftBy;
         return threadId === undefined || HELPER.test(command) || this.latest?.isUnderSharedDaemon(pid)
           ? []
-          : [{ pid, parentPid, command, threadId }];
+          : [{ ...process, threadId }];
       }),
     );
     type Left = (typeof left)[number];
@@ -212,9 +237,7 @@ export class AgentProcessService {
       const parent = left.find(({ pid }) => pid === parentPid);
       return parent !== undefined && (!isWrapper(parent) || isPartOfAnother(parent));
     };
-    return left
-      .filter((process) => !isWrapper(process) && !isPartOfAnother(process))
-      .map(({ command, threadId }) => ({ kind: 'server', name: asTyped(command), threadId, endsWith: 'app' }));
+    return left.filter((process) => !isWrapper(process) && !isPartOfAnother(process));
   }
 
   /** By its harnesses or one that threads share, also what those have let go of. */

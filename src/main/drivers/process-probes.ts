@@ -1,4 +1,4 @@
-import { readFile, readlink } from 'node:fs/promises';
+import { readdir, readFile, readlink } from 'node:fs/promises';
 import { isOwnerId, OWNED_PROCESS_MARKER, OWNED_SESSION_MARKER } from '../base/process-ownership.ts';
 import { runProgram } from '../base/run-program.ts';
 import { MAX_TABLE_BYTES } from '../base/process-table.ts';
@@ -6,6 +6,8 @@ import { MAX_TABLE_BYTES } from '../base/process-table.ts';
 const PROBE_TIMEOUT_MS = 5_000;
 /** Keeps the list of processes within the length of a command line. */
 const PROBE_CHUNK = 200;
+/** In the tables of Linux. */
+const LISTENING = '0A';
 
 export interface ProcessOwnership {
   /** Null when the system doesn't tell. */
@@ -68,6 +70,10 @@ export async function detectPorts(
   platform: NodeJS.Platform = process.platform,
 ): Promise<Map<number, number[]>> {
   if (pids.length === 0) return new Map();
+  if (platform === 'linux') {
+    const found = await Promise.all(pids.map(async (pid) => [pid, await readPorts(pid)] as const));
+    return new Map(found.filter(([, ports]) => ports.length > 0));
+  }
   const wanted = new Set(pids);
   const { text, complete } =
     platform === 'win32'
@@ -79,6 +85,24 @@ export async function detectPorts(
     ({ pid }) => pid,
   );
   return new Map([...grouped].map(([pid, sockets]) => [pid, sockets.map(({ port }) => port)]));
+}
+
+/** As the process itself sees the network: a sandbox may have one of its own. */
+async function readPorts(pid: number): Promise<number[]> {
+  const files = await readdir(`/proc/${pid}/fd`).catch(() => []);
+  const open = new Set(await Promise.all(files.map((file) => readlink(`/proc/${pid}/fd/${file}`).catch(() => ''))));
+  const tables = await Promise.all(
+    ['tcp', 'tcp6'].map((table) => readFile(`/proc/${pid}/net/${table}`, 'utf8').catch(() => '')),
+  );
+  return tables
+    .join('')
+    .split('\n')
+    .flatMap((line) => {
+      const [, address = '', , state, , , , , , inode] = line.trim().split(/\s+/);
+      return state === LISTENING && open.has(`socket:[${inode}]`)
+        ? Number.parseInt(address.split(':')[1] ?? '', 16)
+        : [];
+    });
 }
 
 export function parseLsofPorts(text: string): { pid: number; port: number }[] {

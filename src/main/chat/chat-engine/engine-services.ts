@@ -60,8 +60,16 @@ export interface AgentProcesses extends ProcessObserver {
   list(projectId: string, threadId: string, refresh?: boolean): Promise<ThreadProcess[]>;
   /** Whether anything still runs that the session's harness has started; undefined where that can't be seen. */
   hasChildren(sessionId: string): Promise<boolean | undefined>;
-  /** What still runs of all that a thread's commands have left behind: these, which are over, or earlier ones. */
-  leftBy(sessionId: string, threadId: string, commands: readonly { from: number; to?: number }[]): Promise<number[]>;
+  /**
+   * What still runs of all that a thread's commands have left behind, these, which are over, or earlier ones: work that began since
+   * then and will end, or only what serves somebody.
+   */
+  leftBy(
+    sessionId: string,
+    threadId: string,
+    commands: readonly { from: number; to?: number }[],
+    since?: number,
+  ): Promise<'work' | 'service' | undefined>;
   killProcess(projectId: string, threadId: string, pid: number, force?: boolean): Promise<void>;
   killThread(projectId: string, threadId: string): Promise<void>;
   /** Ends them and forgets whose they were: the thread's work is over. */

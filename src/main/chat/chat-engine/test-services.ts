@@ -21,7 +21,7 @@ export const NO_PROCESSES: AgentProcesses = {
   watchProcess() {},
   claimSession() {},
   list: async () => [],
-  leftBy: async () => [],
+  leftBy: async () => undefined,
   killProcess: async () => {},
   killThread: async () => {},
   releaseThread: async () => {},

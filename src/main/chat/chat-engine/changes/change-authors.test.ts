@@ -325,7 +325,7 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
   [
     'a script that the agent has left running',
     async (scene) => {
-      scene.turns.engine.state.agentProcesses.leftBy = async () => [1];
+      scene.turns.engine.state.agentProcesses.leftBy = async () => 'work';
       await scene.run('./train.sh &');
       await scene.pause();
       scene.save('model.bin');
@@ -672,7 +672,7 @@ test('a large file that a new script of the agent replaces is on the card, and c
 
 test('what a script that the agent has left running writes after the turn is on its card, and comes back', async () => {
   await using turns = await startTurns();
-  let running: number[] = [];
+  let running: 'work' | 'service' | undefined;
   turns.engine.state.agentProcesses = { ...NO_PROCESSES, leftBy: async () => running };
   const large = join(turns.project, 'week.csv');
   writeFileSync(large, 'measured');
@@ -681,20 +681,48 @@ test('what a script that the agent has left running writes after the turn is on 
   scene.save('notes.md');
   scene.edit('clean.py');
   await scene.pause();
-  running = [1];
-  await scene.run('python3 clean.py &');
+  running = 'work';
+  await scene.run('npm run dev & python3 clean.py &');
   const { threadId, id } = await turns.finish(scene.turn);
   await scene.pause();
   await scene.saveInApp('app.log', 'by the user');
   scene.save('week.csv.new', 'cleaned');
   scene.move('week.csv.new', 'week.csv');
   scene.save('chapter.md', 'by the script');
-  running = [];
+  running = 'service';
   expect(listed(await turns.finish(await turns.begin('thread')))).toEqual([]);
   const done = (await turns.checkpoints.list(TEST_PROJECT, threadId)).find((turn) => turn.id === id);
   expect(done && listed(done)).toEqual(['chapter.md?', 'clean.py', 'week.csv?']);
   await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'before');
   expect(readFileSync(large, 'utf8').slice(0, 8)).toBe('measured');
+});
+
+test('what a script writes for longer is on the card of the turn at whose time it was, and what is saved beside a server on none', async () => {
+  await using turns = await startTurns();
+  let running: 'work' | 'service' | undefined = 'work';
+  turns.engine.state.agentProcesses = { ...NO_PROCESSES, leftBy: async () => running };
+  const scene = await Scene.begin(turns);
+  await scene.run('python3 clean.py &');
+  await turns.finish(scene.turn);
+  await scene.pause();
+  scene.save('between.md');
+  const next = await turns.begin('thread');
+  scene.save('during.md');
+  await turns.finish(next);
+  await scene.pause();
+  scene.save('after.md');
+  const cards = async () => (await turns.checkpoints.list(TEST_PROJECT, 'thread')).map(listed);
+  const now = Date.now;
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + 11 * 60_000);
+  await vi.waitFor(async () => expect(await cards()).toEqual([['after.md?', 'during.md?'], ['between.md?']]), 10_000);
+  clock.mockRestore();
+  running = 'service';
+  await turns.finish(await turns.begin('thread'));
+  await scene.pause();
+  scene.save('chapter.md');
+  running = undefined;
+  await turns.finish(await turns.begin('thread'));
+  expect(await cards()).toEqual([[], [], ['after.md?', 'during.md?'], ['between.md?']]);
 });
 
 test.concurrent('photos that the user copies beside a turn do not fill the memory', async () => {

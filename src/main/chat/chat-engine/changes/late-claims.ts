@@ -6,15 +6,14 @@ import { changedPathsFromTool } from '../../../checkpoints/write-targets.ts';
 import { UNBOUNDED_MUTATING_TOOLS } from '../../../../lib/conversation/tool-names.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { clearTurnFields } from '../sessions/session-registry.ts';
-import { watchTurn } from './turn-watch.ts';
+import { LATE_CLAIM_WINDOW_MS, watchTurn } from './turn-watch.ts';
 import { sessionAwaitsUserInput } from '../sessions/session-activity.ts';
-
-/** Later than this a change is no longer the turn's. */
-export const LATE_CLAIM_WINDOW_MS = 10 * 60_000;
 
 interface LateClaim {
   unbounded?: boolean;
   maxAgeMs?: number;
+  /** The turn, where it was watched since its end, too. */
+  followed?: SessionRecord | undefined;
 }
 
 /** A call may end after its turn was settled. A turn that is about to begin would lose its checkpoint to the earlier one. */
@@ -41,32 +40,10 @@ export function reopenSettledTurnForLateClaim(
   host: ChatEngine,
   record: SessionRecord,
   paths: readonly string[],
-  { unbounded = false, maxAgeMs = LATE_CLAIM_WINDOW_MS }: LateClaim = {},
+  claim: LateClaim = {},
 ): Promise<void> {
-  return reopenInTurn(host, record, () => reopen(host, record, paths, { unbounded, maxAgeMs }));
-}
-
-/** For what has gone on with the work of a turn that is over, and was followed like the turn itself. */
-export function reopenFollowedTurn(
-  host: ChatEngine,
-  record: SessionRecord,
-  { activeTurnId: turnId, watch }: SessionRecord,
-): Promise<void> {
-  const { projectId, threadId } = record;
-  return reopenInTurn(host, record, async () => {
-    const maxAgeMs = 2 * LATE_CLAIM_WINDOW_MS;
-    const checkpoint = record.activeTurnId
-      ? null
-      : await host.checkpointManager.reopenTurn(projectId, threadId, maxAgeMs, [], turnId);
-    if (!checkpoint) return;
-    continueCheckpoint(record, checkpoint, true);
-    record.watch = watch;
-  });
-}
-
-function reopenInTurn(host: ChatEngine, record: SessionRecord, reopenTurn: () => Promise<void>): Promise<void> {
   const chain: Promise<void> = (record.pendingReopen ?? Promise.resolve())
-    .then(reopenTurn)
+    .then(() => reopen(host, record, paths, claim))
     // A claim that came meanwhile needs the checkpoint too.
     .then(() => (record.pendingReopen === chain ? closeUnlessTurnGoesOn(host, record) : undefined))
     .catch((error: unknown) => host.log.dev('late-claim turn reopen failed:', error))
@@ -81,18 +58,23 @@ async function reopen(
   host: ChatEngine,
   record: SessionRecord,
   paths: readonly string[],
-  { unbounded, maxAgeMs }: Required<LateClaim>,
+  {
+    unbounded = false,
+    maxAgeMs = LATE_CLAIM_WINDOW_MS,
+    followed = host.state.leftWork.get(record.threadId),
+  }: LateClaim,
 ): Promise<void> {
   if (!record.activeTurnId) {
     const checkpoint = await host.checkpointManager
-      .reopenTurn(record.projectId, record.threadId, maxAgeMs, paths)
+      .reopenTurn(record.projectId, record.threadId, maxAgeMs, paths, followed?.activeTurnId)
       .catch((error: unknown) => {
         host.log.dev('late-claim checkpoint reopen failed:', error);
         return null;
       });
     if (!checkpoint || record.activeTurnId) return;
     continueCheckpoint(record, checkpoint, unbounded);
-    watchTurn(host, record);
+    if (followed) record.watch = followed.watch;
+    else watchTurn(host, record);
   }
   const claimedAt = Date.now();
   for (const path of paths) {

@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { LATE_CLAIM_WINDOW_MS, reopenFollowedTurn } from './late-claims.ts';
-import { followBackgroundWork } from './turn-watch.ts';
+import { reopenSettledTurnForLateClaim } from './late-claims.ts';
+import { followBackgroundWork, LATE_CLAIM_WINDOW_MS } from './turn-watch.ts';
 
 const LOOK_EVERY_MS = 2_000;
 
@@ -11,28 +11,30 @@ const LOOK_EVERY_MS = 2_000;
  * longer serves somebody, and what changes beside it is most often the user's.
  */
 export function followLeftWork(host: ChatEngine, record: SessionRecord): void {
-  if (!record.watch?.leavesWork) return;
   const { leftWork } = host.state;
+  leftWork.delete(record.threadId);
+  if (!record.watch?.leavesWork) return;
   const turn = { ...record };
   leftWork.set(turn.threadId, turn);
   void (async () => {
-    for (const end = Date.now() + LATE_CLAIM_WINDOW_MS; Date.now() < end && leftWork.get(turn.threadId) === turn;) {
+    for (const end = Date.now() + LATE_CLAIM_WINDOW_MS; ;) {
       await sleep(LOOK_EVERY_MS, undefined, { ref: false });
-      await claimLeftWork(host, turn.threadId);
+      if (leftWork.get(turn.threadId) !== turn) return;
+      await claimLeftWork(host, turn.threadId, Date.now() >= end);
     }
-    if (leftWork.get(turn.threadId) === turn) leftWork.delete(turn.threadId);
   })().catch((error: unknown) => host.log.error('What a turn has left running is not followed any more:', error));
 }
 
-/** Where it has ended, what it wrote comes on the card of its turn. `isLast`: the next turn begins, and follows what still runs. */
+/** Once it has ended, what it wrote comes on the card of its turn. `isLast`: what it wrote until now, and nobody waits any longer. */
 export async function claimLeftWork(host: ChatEngine, threadId: string, isLast = false): Promise<void> {
   const { sessionRegistry, state } = host;
-  const turn = state.leftWork.get(threadId);
-  if (!turn?.watch) return;
-  await followBackgroundWork(host, turn, Infinity);
-  const goesOn = turn.watch.leavesWork;
-  if (state.leftWork.get(threadId) !== turn || (goesOn && !isLast)) return;
+  const followed = state.leftWork.get(threadId);
+  if (!followed?.watch) return;
+  await followBackgroundWork(host, followed, Infinity);
+  if (state.leftWork.get(threadId) !== followed || (followed.watch.leavesWork && !isLast)) return;
   state.leftWork.delete(threadId);
-  const record = sessionRegistry.get(turn.sessionId);
-  if (record && !goesOn) await reopenFollowedTurn(host, record, turn);
+  const record = sessionRegistry.get(followed.sessionId);
+  const claim = { unbounded: true, maxAgeMs: 2 * LATE_CLAIM_WINDOW_MS };
+  const watch = { ...followed.watch, leavesWork: false };
+  if (record) await reopenSettledTurnForLateClaim(host, record, [], { ...claim, followed: { ...followed, watch } });
 }

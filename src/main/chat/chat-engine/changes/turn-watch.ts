@@ -21,6 +21,8 @@ import { addSources } from './tool-write-evidence.ts';
 const BATCH = 500;
 /** Of what others save beside a turn, as who copies photos does. What a tool is about to write is kept in any case. */
 const MOST_SAVED_BYTES = 64 * 1024 ** 2;
+/** Later than this a change is no longer the turn's. */
+export const LATE_CLAIM_WINDOW_MS = 10 * 60_000;
 /** Runs that no call tells of. */
 const BACKGROUND = 'background ';
 
@@ -189,10 +191,9 @@ export async function followBackgroundWork(
   if (!watch) return;
   const at = Date.now();
   const commands = [...watch.runs.values()].filter(({ from, paths }) => !paths && from >= since - HEARD_LATE_MS);
-  const left = await state.agentProcesses.leftBy(sessionId, threadId, commands);
-  const found = (watch.foundRunning ??= new Set(left));
-  watch.leavesWork = left.some((pid) => !found.has(pid));
-  const goesOn = left.length > 0;
+  const left = await state.agentProcesses.leftBy(sessionId, threadId, commands, watch.since - LATE_CLAIM_WINDOW_MS);
+  watch.leavesWork = left === 'work';
+  const goesOn = left !== undefined;
   const [id, run] = [...watch.runs].find(([key, { to }]) => key.startsWith(BACKGROUND) && to === undefined) ?? [];
   if (!run && goesOn) watch.runs.set(BACKGROUND + at, { from: at });
   if (id !== undefined && run && !goesOn) watch.runs.set(id, { ...run, to: Date.now() });
