@@ -1,5 +1,5 @@
 import { type GitHubItems, WEB } from './github-items.ts';
-import { type Call, type Fields, found, type GitHubServer, paged, Reply } from './github-server.ts';
+import { type Call, connection, type Fields, found, type GitHubServer, paged, Reply } from './github-server.ts';
 
 export interface Job {
   id: number;
@@ -100,12 +100,7 @@ export class GitHubActions {
     );
     return {
       state: conclusion === null ? 'PENDING' : conclusion === 'success' ? 'SUCCESS' : 'FAILURE',
-      contexts({ first, after }: { first: number; after?: string | null }) {
-        const start = Number(after ?? 0);
-        const end = start + first;
-        const pageInfo = { hasNextPage: end < nodes.length, endCursor: String(end) };
-        return { nodes: nodes.slice(start, end), pageInfo };
-      },
+      contexts: connection(nodes),
     };
   }
 

@@ -1,7 +1,7 @@
 import type { TestRepository } from '../git-repository.ts';
 import type { GitHubActions } from './github-actions.ts';
 import { type Comment, type GitHubItems, type Item, OWNER, REPO } from './github-items.ts';
-import { type Call, type Fields, found, type GitHubServer, paged, Reply } from './github-server.ts';
+import { connection, type Call, type Fields, found, type GitHubServer, paged, Reply } from './github-server.ts';
 
 interface ReviewThread {
   id: string;
@@ -182,7 +182,7 @@ export class GitHubPulls {
       mergeable: mergeable ? 'MERGEABLE' : 'CONFLICTING',
       mergeStateStatus: mergeable ? 'CLEAN' : 'DIRTY',
       commits: { nodes: [{ commit: { statusCheckRollup: this.#actions.rollupOf(pull.headSha) } }] },
-      reviewThreads: { nodes: threads },
+      reviewThreads: connection(threads),
     };
   }
 

@@ -48,6 +48,16 @@ export function paged<T>({ query }: Call, all: readonly T[], wrap: (items: T[]) 
   );
 }
 
+/** A list of GraphQL, told in parts. */
+export const connection =
+  (nodes: readonly unknown[]) =>
+  ({ first, after }: { first: number; after?: string | null }) => {
+    const start = Number(after ?? 0);
+    const end = start + first;
+    const pageInfo = { hasNextPage: end < nodes.length, endCursor: String(end) };
+    return { nodes: nodes.slice(start, end), pageInfo };
+  };
+
 const TROUBLES = {
   offline: () => undefined,
   'rate limit': () =>

@@ -35,7 +35,7 @@ async function withBranches() {
   return { github, provider, [Symbol.asyncDispose]: () => stack.disposeAsync() };
 }
 
-test('of many checks, jobs and labels none is left out', async () => {
+test('of many checks, jobs, labels and remarks none is left out', async () => {
   await using world = await withBranches();
   const { github, provider } = world;
   await provider.pullRequests.createPullRequest(REPOSITORY, {
@@ -53,6 +53,8 @@ test('of many checks, jobs and labels none is left out', async () => {
   const { state, checks } = await provider.checks.getPullRequestChecks(FIRST);
   expect([state, checks.length, checks.at(-1)?.state]).toEqual(['failure', 101, 'failure']);
   expect((await provider.workflows.getWorkflowRunDetail(REPOSITORY, id)).jobs.at(-1)?.name).toBe('Job 100');
+  for (const { name } of jobs) github.pulls.commentOnLine(github.pulls.all[0]!, 'bob', 'fix/a.txt', 1, name);
+  expect(await provider.pullRequestComments.listPullRequestReviewThreads(FIRST)).toHaveLength(101);
   github.items.labels.push(...jobs.map(({ name }) => name));
   expect((await provider.metadata.listRepositoryLabels(REPOSITORY)).at(-1)?.name).toBe('Job 100');
 });

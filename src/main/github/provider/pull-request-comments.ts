@@ -26,8 +26,9 @@ import {
 const MINIMIZE_MUTATION = `mutation MinimizeComment($subjectId: ID!, $classifier: ReportedContentClassifiers!) {
   minimizeComment(input: { subjectId: $subjectId, classifier: $classifier }) { minimizedComment { isMinimized } }
 }`;
-const REVIEW_THREADS_QUERY = `query ReviewThreads($owner: String!, $name: String!, $number: Int!) {
-  repository(owner: $owner, name: $name) { pullRequest(number: $number) { reviewThreads(first: 100) {
+const REVIEW_THREADS_QUERY = `query ReviewThreads($owner: String!, $name: String!, $number: Int!, $after: String) {
+  repository(owner: $owner, name: $name) { pullRequest(number: $number) { reviewThreads(first: 100, after: $after) {
+    pageInfo { hasNextPage endCursor }
     nodes { id isResolved isOutdated comments(first: 100) { nodes { fullDatabaseId } } }
   } } }
 }`;
@@ -119,8 +120,14 @@ export class GitHubProviderPullRequestComments {
   }
 
   async listPullRequestReviewThreads({ owner, repo, pullNumber }: PullRequestTarget): Promise<ReviewThreadState[]> {
-    const data = await this.#api.runGraphql(REVIEW_THREADS_QUERY, { owner, name: repo, number: pullNumber });
-    return mapUsable(readList(data, 'repository', 'pullRequest', 'reviewThreads', 'nodes'), toReviewThread);
+    const found: ReviewThreadState[] = [];
+    for (let after: string | null = null; ;) {
+      const data = await this.#api.runGraphql(REVIEW_THREADS_QUERY, { owner, name: repo, number: pullNumber, after });
+      const threads = readRecord(data, 'repository', 'pullRequest', 'reviewThreads');
+      found.push(...mapUsable(readList(threads, 'nodes'), toReviewThread));
+      after = readFlag(threads, 'pageInfo', 'hasNextPage') ? readString(threads, 'pageInfo', 'endCursor') : null;
+      if (after === null) return found;
+    }
   }
 
   async setPullRequestReviewThreadResolved(nodeId: string, resolved: boolean): Promise<void> {
