@@ -128,8 +128,6 @@ export interface DockTab {
   Panel: FC<DockProps>;
   /** A figure behind the name, of the class `fact`. */
   Fact?: FC<DockProps>;
-  /** What choosing it in that menu does, where opening it is not all. */
-  choose?: (workspace: Workspace) => void;
   /** The command whose keys are shown beside it. */
   command?: string;
   when?: (thread: Thread, workspace: Workspace) => boolean;

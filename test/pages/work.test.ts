@@ -640,6 +640,9 @@ test('a file moves by hand, and a note stays with its thread', async () => {
   await openFifth(page, 'Note');
   const note = page.getByRole('textbox', { name: 'Your note on this thread' });
   await note.and(page.locator(':focus')).waitFor();
+  await page.getByRole('tab', { name: 'Git' }).click();
+  await page.getByRole('tab', { name: 'Note' }).click();
+  await note.and(page.locator(':focus')).waitFor();
   await page.keyboard.type('Ask Ada about the deadline');
   await open(page, 'Rotate the webhook');
   await soon(() => note.inputValue()).toBe('');

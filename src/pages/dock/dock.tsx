@@ -45,13 +45,13 @@ function Seats({ tab, tabs, thread, open }: ShownDock) {
   const entries = FIFTH_SEAT.map((ids) => others.filter((other) => ids.some((id) => id === other.id)))
     .filter((group) => group.length > 0)
     .flatMap((group, groupIndex) =>
-      group.map(({ id, name, about, command, choose }, index): MenuEntry => ({
+      group.map(({ id, name, about, command }, index): MenuEntry => ({
         label: name,
         note: about,
         checked: id === fifth?.id,
         apart: groupIndex > 0 && index === 0,
         keys: command ? keys(command) : '',
-        run: () => (choose ? choose(workspace) : navigation.openDock(id)),
+        run: () => navigation.openDock(id),
       })),
     );
   return (

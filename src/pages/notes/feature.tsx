@@ -1,20 +1,13 @@
 import { StickyNote } from 'lucide-react';
 import type { Feature } from '../feature.ts';
 import { hasThread } from '../state/conditions.ts';
-import { useWorkspace, type Workspace } from '../state/workspace.ts';
+import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { later } from '../ui/later.tsx';
-import { noteCalledFor } from './note-called-for.ts';
 import { dropSecondClick } from '../ui/second-click.ts';
 import { stickyNotesOf } from './sticky-notes.ts';
 
 const NotesPanel = later(async () => (await import('./notes-panel.tsx')).NotesPanel);
-
-/** The keyboard goes on in the note. */
-function writeNote(workspace: Workspace): void {
-  noteCalledFor(workspace).set(true);
-  workspace.navigation.openDock('note');
-}
 
 export const notes: Feature = {
   dockTabs: [
@@ -23,7 +16,6 @@ export const notes: Feature = {
       name: 'Note',
       about: 'Your own words on this thread, for no agent',
       Panel: ({ thread }) => <NotesPanel key={thread.id} thread={thread} />,
-      choose: writeNote,
     },
   ],
   commands: [
@@ -31,7 +23,7 @@ export const notes: Feature = {
       title: 'Write a note',
       also: 'notes',
       when: hasThread,
-      run: writeNote,
+      run: ({ navigation }) => navigation.openDock('note'),
     },
     { title: 'New sticky note', run: (workspace) => void stickyNotesOf(workspace).add() },
   ],

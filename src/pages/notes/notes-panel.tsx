@@ -5,21 +5,19 @@ import { useWorkspace } from '../state/workspace.ts';
 import { KeptText } from '../ui/kept-text.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
-import { noteCalledFor } from './note-called-for.ts';
 import './notes.css';
 
 /** What the person writes beside a thread, for no agent to read. */
 export function NotesPanel({ thread }: { thread: Thread }) {
   const workspace = useWorkspace();
-  const { api } = workspace;
+  const { api, navigation } = workspace;
   const read = async () => (await api.invoke('note:get', thread.projectId, thread.id))?.body ?? '';
   const answer = useAnswer(thread.id, read);
-  const called = noteCalledFor(workspace);
-  const isCalled = useStore(called);
+  const isCalled = useStore(navigation.dockFocus);
   const isRead = answer !== null;
   useEffect(() => {
-    if (isRead) called.set(false);
-  }, [called, isCalled, isRead]);
+    if (isRead) navigation.dockFocus.set(false);
+  }, [navigation, isCalled, isRead]);
   if (!answer)
     return (
       <div className="dock-state">
