@@ -217,6 +217,63 @@ test('the palette opens although its key came before the page listened, with wha
   await soon(() => page.getByRole('combobox', { name: 'Search and commands' }).inputValue()).toBe('theme');
 });
 
+test('a message that is begun before the page listens is there once its thread is, and is not sent', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await using _ = await page.addInitScript(() => {
+    standIn.world.openThread = { projectId: 'ledger-api', threadId: 'cents' };
+    document.addEventListener('readystatechange', () => {
+      if (document.readyState !== 'interactive') return;
+      for (const key of ['N', 'p', 'Backspace', 'o', 'w', 'Enter'])
+        dispatchEvent(new KeyboardEvent('keydown', { key, cancelable: true }));
+    });
+  });
+  await page.reload();
+  await soon(() => message(page).inputValue()).toBe('Now');
+  await page.keyboard.type(' the');
+  await soon(() => message(page).inputValue()).toBe('Now the');
+  expect(await callsOf(page, 'agent:sendPrompt')).toEqual([]);
+});
+
+test('letters on the buttons below the message are written and choose nothing, and its first Tab removes no file', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  const { keyboard } = page;
+  await open(page, 'Upgrade Fastify');
+  await message(page).evaluate((field) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', 'at total (src/total.ts)\n'.repeat(2_000));
+    field.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }));
+  });
+  const remove = page.getByRole('button', { name: /^Remove Pasted text/ });
+  await remove.waitFor();
+  await keyboard.press('Tab');
+  await hasFocus(page.getByRole('button', { name: 'Attach', exact: true }));
+
+  const rights = page.getByRole('combobox', { name: 'Permissions' });
+  const before = await rights.innerText();
+  await rights.press('Enter');
+  await page.getByRole('option', { name: 'Full Access' }).waitFor();
+  await keyboard.press('Escape');
+  await hasFocus(rights);
+  await keyboard.type('Full words');
+  await hasFocus(message(page));
+  expect(await message(page).inputValue()).toBe('Full words');
+  expect(await rights.innerText()).toBe(before);
+});
+
+test('Escape from the settings leaves the keyboard in the page behind them, also on the first one', async () => {
+  for (const [scenario, name] of [
+    ['empty', 'Open a folder'],
+    ['busy', 'New thread'],
+  ] as const) {
+    const page = await host.open({ scenario });
+    await page.getByRole('main').getByRole('button', { name }).waitFor();
+    await page.keyboard.press('Control+,');
+    await hasFocus(page.getByRole('button', { name: 'General' }));
+    await page.keyboard.press('Escape');
+    await hasFocus(page.getByRole('main').getByRole('button', { name }));
+  }
+});
+
 test('the threads are reached while none is open, and the focus stays among them when one is archived', async () => {
   const page = await host.open({ scenario: 'busy' });
   const project = threads(page).getByRole('region', { name: 'ledger-api' });

@@ -1,5 +1,5 @@
 import { Paperclip } from 'lucide-react';
-import { memo, useEffect, useEffectEvent, useImperativeHandle, useRef } from 'react';
+import { memo, useEffect, useEffectEvent, useImperativeHandle, useRef, type KeyboardEvent } from 'react';
 import { keyOf } from '../../lib/key-chords.ts';
 import { isWorkDone } from '../../lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
@@ -15,6 +15,7 @@ import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace, type SpokenMessage } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { later } from '../ui/later.tsx';
+import { TEXT_FIELDS } from '../ui/text-fields.ts';
 import { useKeys } from '../ui/use-keys.ts';
 import { AttachedFiles } from './attached-files.tsx';
 import { MessageField } from './message-field.tsx';
@@ -115,6 +116,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
         event.preventDefault();
         send();
       }}
+      onKeyDownCapture={typeForMessage}
       onKeyDown={(event) => {
         if ((event.ctrlKey || event.metaKey) && keyOf(event) === 'v') onPasteKey();
       }}
@@ -147,21 +149,6 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
           onPaste={onPaste}
           placeholder={placeholderOf(thread, spoken)}
           describedBy={`${UNSEEN_TEXT} ${ABOUT_DRAFT}`}
-        />
-        {draft.comments && <AttachedComments thread={thread} comments={draft.comments} />}
-        <AttachedFiles
-          thread={thread}
-          written={draft.text}
-          files={draft.files}
-          pasted={pasted}
-          onRemove={(file) => drafts.change(thread, { ...draft, files: without(file) })}
-          onMark={(file, marks) =>
-            drafts.change(thread, {
-              ...draft,
-              files: draft.files.map((each) => (each.path === file.path ? { ...each, marks } : each)),
-            })
-          }
-          onUnfold={(file, text) => drafts.change(thread, { ...draft, text, files: without(file) })}
         />
         <div className="controls">
           <IconButton
@@ -196,10 +183,37 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
             </button>
           </span>
         </div>
+        {/* They stand above the buttons. The first Tab from the message must not lead to what removes one. */}
+        {draft.comments && <AttachedComments thread={thread} comments={draft.comments} />}
+        <AttachedFiles
+          thread={thread}
+          written={draft.text}
+          files={draft.files}
+          pasted={pasted}
+          onRemove={(file) => drafts.change(thread, { ...draft, files: without(file) })}
+          onMark={(file, marks) =>
+            drafts.change(thread, {
+              ...draft,
+              files: draft.files.map((each) => (each.path === file.path ? { ...each, marks } : each)),
+            })
+          }
+          onUnfold={(file, text) => drafts.change(thread, { ...draft, text, files: without(file) })}
+        />
       </div>
     </form>
   );
 });
+
+/** Letters on the buttons are for the message. On a closed list they would choose, such as another agent or more rights. */
+function typeForMessage(event: KeyboardEvent<HTMLFormElement>): void {
+  const { key, target, currentTarget: form } = event;
+  const isLetter = key.length === 1 && key !== ' ' && !event.ctrlKey && !event.altKey && !event.metaKey;
+  // An open list hands its keys on, too, though it lies elsewhere.
+  const isOnButton = target instanceof Element && form.contains(target) && !target.matches(TEXT_FIELDS);
+  if (!isLetter || !isOnButton) return;
+  event.stopPropagation();
+  form.querySelector('textarea')?.focus();
+}
 
 /** Whoever hears the window must know it, too: what the agent does not see, and that what followed the earlier message goes. */
 const UNSEEN_TEXT = 'unseen-text';

@@ -59,7 +59,7 @@ export function StagesPick({ thread }: { thread: Thread }) {
       planned.assignment.status !== 'draft' && { assignment: 'Signed off. Plan another in a new thread' }),
   };
   return (
-    <Menu.Root modal={false}>
+    <Menu.Root modal={false} onOpenChange={from.onOpenChange}>
       <Menu.Trigger ref={from.trigger} className="pick" aria-label="Stages" title="Stages" role="combobox">
         <b className="cut">{nameOf(chosen)}</b>
         <ChevronDown className="i" />

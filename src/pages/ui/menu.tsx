@@ -114,7 +114,7 @@ export const Menu = memo(function Menu({
   const from = useFocusAfterList();
   const [within, longList] = useLongLists(from.trigger);
   return (
-    <BaseMenu.Root modal={false}>
+    <BaseMenu.Root modal={false} onOpenChange={from.onOpenChange}>
       <BaseMenu.Trigger
         ref={from.trigger}
         render={trigger}

@@ -50,7 +50,8 @@ function LongPick<T extends string | number>({
       onValueChange={(next) => {
         if (next) onChange(next.value);
       }}
-      onOpenChange={(open) => {
+      onOpenChange={(open, details) => {
+        from.onOpenChange(open, details);
         if (open) onOpen?.();
       }}
     >
@@ -122,7 +123,8 @@ function ShortPick<T extends string | number>({
         // When the choices change, the component falls back to the value it began with, which nobody chose.
         if (next !== null && (reason === 'item-press' || isTyping.current)) onChange(next);
       }}
-      onOpenChange={(open) => {
+      onOpenChange={(open, details) => {
+        from.onOpenChange(open, details);
         if (open) onOpen?.();
       }}
       modal={false}

@@ -29,15 +29,20 @@ export function useFocusBefore(): () => HTMLElement | boolean {
 
 /**
  * The same for a list to choose from. It gives the keyboard back to its trigger, unless that has gone on: what an entry
- * puts in that place, as a field for a new name, has it already. Below a message one goes on writing instead; on the
- * trigger the first letters would choose something else.
+ * puts in that place, as a field for a new name, has it already. Below a message, whoever has chosen goes on writing
+ * instead; whoever leaves by Escape is on the way along its buttons.
  */
 export function useFocusAfterList() {
   const trigger = useRef<HTMLButtonElement & HTMLDivElement>(null);
+  const isLeft = useRef(false);
+  const onOpenChange = (_isOpen: boolean, { reason }: { reason: string }): void => {
+    isLeft.current = reason === 'escape-key';
+  };
   const finalFocus = (): HTMLElement | boolean => {
     const { activeElement, body } = document;
     if (!trigger.current || (activeElement !== body && !activeElement?.closest('.menu'))) return false;
+    if (isLeft.current) return true;
     return trigger.current.closest('.composer')?.querySelector<HTMLElement>('textarea:enabled') ?? true;
   };
-  return { trigger, finalFocus };
+  return { trigger, finalFocus, onOpenChange };
 }

@@ -35,8 +35,8 @@ export const placeInPage = (): HTMLElement | null =>
 
 /**
  * A button that is disabled while it works loses the keyboard. It gets it back then, unless the person has gone on. One that
- * was pressed by a key and goes leaves it to what stands next to it, as does a card's field that a key closes; whoever
- * clicked types for the agent.
+ * was pressed by a key and goes leaves it to what stands next to it, as does whatever Escape closes, and a card's field that
+ * Enter closes; whoever clicked types for the agent.
  */
 export function returnFocusAfterWork(): void {
   let pressed: Element | undefined;
@@ -104,9 +104,9 @@ export function returnFocusAfterWork(): void {
   addEventListener('click', (event) => event.detail === 0 && follow(event.target), true);
   addEventListener(
     'keydown',
-    (event) => {
-      const closes = event.key === 'Escape' || event.key === 'Enter';
-      if (closes && event.target instanceof Element && event.target.matches(CARD_FIELDS)) follow(event.target);
+    ({ key, target }) => {
+      const isAnswer = key === 'Enter' && target instanceof Element && target.matches(CARD_FIELDS);
+      if (key === 'Escape' || isAnswer) follow(target);
     },
     true,
   );
