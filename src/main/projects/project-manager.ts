@@ -39,8 +39,8 @@ const CONTAINERS = {
 const WAY_TO_FOLDER =
   '. This project can have that folder once the other one is deleted. If that is archived, bring it back first';
 
-/** A disk that rests may take seconds to turn again. */
-const DISK_PATIENCE_MS = 5_000;
+/** One that only rests is known at a later look. */
+const DISK_PATIENCE_MS = 2_000;
 
 /** Registers, finds and changes projects. */
 export class ProjectManager {
