@@ -1,6 +1,6 @@
 import { compareText } from '../../lib/compare-text.ts';
 import { lstatSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { normalizedToolName } from '../../lib/conversation/tool-names.ts';
 import type {
   ChangeSourceRef,
@@ -410,6 +410,7 @@ class TurnEvidence {
   readonly #options: CompleteTurnOptions;
   readonly #recorded: ReadonlySet<string>;
   readonly #newFolders = new Map<string, boolean>();
+  #byName: Map<string, [path: string, sources: readonly ToolSource[]][]> | undefined;
 
   constructor(running: TurnCheckpoint, options: CompleteTurnOptions) {
     this.#running = running;
@@ -426,6 +427,18 @@ class TurnEvidence {
       ),
     );
     return [...sources.values()].slice(-MAX_SOURCES_PER_PATH);
+  }
+
+  /** Also of the calls that had brought the file to where another one of the turn moved it from. */
+  historyOf(path: string): ToolSource[] {
+    const own = this.sourcesOf(path);
+    const isOwn = ({ toolPartId }: ToolSource): boolean => own.some((source) => source.toolPartId === toolPartId);
+    if (!own.some(({ command = '' }) => /\bmv\b/.test(command))) return own;
+    this.#byName ??= Map.groupBy(this.#options.changeSources ?? [], ([place]) => basename(place));
+    const earlier = (this.#byName.get(basename(path)) ?? []).flatMap(([, sources]) =>
+      sources.some(isOwn) ? sources.filter((source) => !isOwn(source)) : [],
+    );
+    return [...earlier, ...own].slice(-MAX_SOURCES_PER_PATH);
   }
 
   isPrecise(path: string): boolean {
@@ -545,7 +558,7 @@ function provenanceOf(
   changes: readonly CheckpointChange[],
   evidence: TurnEvidence,
 ): Pick<TurnCheckpoint, 'toolSources' | 'changeSourceRefs'> {
-  const sources = changes.map(({ path }) => [path, evidence.sourcesOf(path)] as const);
+  const sources = changes.map(({ path }) => [path, evidence.historyOf(path)] as const);
   return {
     toolSources: Object.fromEntries(sources.flatMap(([, list]) => list).map((source) => [source.toolPartId, source])),
     changeSourceRefs: Object.fromEntries(sources.map(([path, list]) => [path, list.map(referenceTo)])),

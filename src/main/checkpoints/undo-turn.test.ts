@@ -464,6 +464,7 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
     'Papers/plan.md',
     'meeting.txt',
     'parts.csv',
+    'stock.csv',
     'tmp/old.jpg',
   ])
     writeFileSync(join(root, path), path);
@@ -480,6 +481,7 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
     'made.jpg': 'Pictures/made.jpg',
     'meeting.md': 'meeting.txt',
     'parts.csv': 'parts.csv',
+    'stock.csv': 'stock.csv',
     papers: 'Papers',
   };
   const changeSources = new Map<string, ToolSource[]>();
@@ -490,10 +492,23 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
     const state = { status: 'completed', input: { command: `mv ${written} ${path}` } } as const;
     changeSources.set(path, [fileChangeSource({ ...part, state })!]);
   }
+  mkdirSync(at('lists'));
+  renameSync(at('stock.csv'), at('lists/stock.csv'));
+  const again = fileChangeSource({
+    id: 'again',
+    messageID: 'm',
+    callID: 'again',
+    tool: 'bash',
+    state: { status: 'completed', input: { command: 'mkdir lists && mv stock.csv lists/stock.csv' } },
+  })!;
+  changeSources.set('stock.csv', [...changeSources.get('stock.csv')!, again]).set('lists/stock.csv', [again]);
   // Written again where they are now, which makes them as young as what the turn made.
   write({ 'papers/plan.md': 'Plan B', 'parts.csv': 'sorted' });
   const edit = fileChangeSource({
-    ...{ id: 'edit', messageID: 'm', callID: 'edit', tool: 'Edit' },
+    id: 'edit',
+    messageID: 'm',
+    callID: 'edit',
+    tool: 'Edit',
     state: { status: 'completed', input: {} },
   })!;
   changeSources.set('papers/plan.md', [...changeSources.get('papers')!, edit]);
@@ -507,6 +522,7 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
       { path: 'album/eve.jpg', reason: leftOf('a folder that was moved there') },
       { path: 'boat.jpg', reason: leftOf(join(root, 'Pictures/new.jpg')) },
       { path: 'bob.jpg', reason: leftOf(join(root, 'Pictures/bob.jpg')) },
+      { path: 'lists/stock.csv', reason: leftOf(join(root, 'stock.csv')) },
       { path: 'meeting.md', reason: leftOf(join(root, 'meeting.txt')) },
       { path: 'papers/plan.md', reason: leftOf(join(root, 'Papers')) },
       { path: 'parts.csv', reason: leftOf(join(root, 'parts.csv')) },
