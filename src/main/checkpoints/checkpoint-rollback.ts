@@ -67,7 +67,7 @@ function isAtWork({ pid, at }: RestoreUnderWay): boolean {
   return pid !== process.pid && mayStillRun(pid, at);
 }
 
-function afterRestore(record: TurnCheckpoint, side: Side, restored: ReadonlySet<string>): TurnCheckpoint {
+export function afterRestore(record: TurnCheckpoint, side: Side, restored: ReadonlySet<string>): TurnCheckpoint {
   const { changes, status, rolledBackPaths: earlier = [] } = record;
   if (side === 'after') {
     const rolledBackPaths = earlier.filter((path) => !restored.has(path));

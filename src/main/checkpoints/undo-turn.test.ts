@@ -112,7 +112,7 @@ test('a new file that was moved or taken away since comes again only where someb
   expect(now()).toEqual([undefined, 'a', 'b', 'c', 'mine', undefined]);
 });
 
-test('what was undone in a worker’s thread doesn’t come again with the turn of its lead', async () => {
+test('what was undone in a worker’s thread is undone in its lead’s, too, and doesn’t come again with that', async () => {
   write({ 'style.css': 'mine' });
   const place = { projectId: 'p', threadId: 'lead', projectPath: join(root, 'project') };
   const { id: lead } = await manager.beginTurn({ ...place, label: 'Lead', includeGitMetadata: false });
@@ -120,13 +120,18 @@ test('what was undone in a worker’s thread doesn’t come again with the turn 
   write({ 'page.html': 'wanted' });
   const options = { ownThreadIds: new Set(['lead', 't']) };
   await manager.completeTurn({ ...place, turnId: lead, status: 'completed', options });
+  const undone = async () => (await manager.listSummaries('p', 'lead'))[0]?.rolledBackPaths;
   await manager.undoTurn('p', 't', worker, 'before');
-  const reason = 'undone in another thread already';
-  expect(await manager.undoTurn('p', 'lead', lead, 'before')).toEqual({
+  expect(await undone()).toEqual(['server.php', 'style.css']);
+  await manager.undoTurn('p', 't', worker, 'after');
+  expect(await undone()).toEqual([]);
+  await manager.undoTurn('p', 't', worker, 'before');
+  expect(await manager.undoTurn('p', 'lead', lead, 'before')).toEqual({ paths: ['page.html'], left: [] });
+  const reason = 'the undo changed nothing there';
+  expect(await manager.undoTurn('p', 'lead', lead, 'after')).toEqual({
     paths: ['page.html'],
     left: ['server.php', 'style.css'].map((path) => ({ path, reason })),
   });
-  await manager.undoTurn('p', 'lead', lead, 'after');
   expect(['page.html', 'server.php', 'style.css'].map(read)).toEqual(['wanted', undefined, 'mine']);
 });
 

@@ -11,6 +11,7 @@ import {
   WRITTEN_ON,
 } from '../../lib/types/turn-undo.ts';
 import {
+  afterRestore,
   isAt,
   reasonOf,
   refusalOf,
@@ -24,6 +25,7 @@ import {
 import type { CheckpointStore } from './checkpoint-store.ts';
 import { ABSENT, kindAt, readStatuses, savedAt } from '../git/file-status.ts';
 import { branchesWithCommit, conflictsAt, submodulesMovedSince } from '../git/project-listing.ts';
+import type { Standing } from '../git/change-tracking-service.ts';
 import type { RestoreStep } from '../git/project-restore.ts';
 import { leaveMovedLines } from './moved-lines.ts';
 import { movedSince } from './moved-since.ts';
@@ -37,7 +39,6 @@ type TurnToMove = [projectId: string, threadId: string, turnId: string, side: Si
 
 const PERHAPS_ANOTHERS = 'another thread was at work, too, and may have written there';
 const PERHAPS_WRITTEN = 'it may hold all that is left of what you had written there';
-const UNDONE_ELSEWHERE = 'undone in another thread already';
 const MOVED = 'moved or renamed since';
 const CONFLICT_IS_OVER = 'only the conflict that was solved there would come back';
 const PERHAPS_DELETED = 'deleted, perhaps by another thread';
@@ -103,6 +104,11 @@ export function undoTurn(store: CheckpointStore, ...turn: TurnToMove): Promise<U
         left.set(path, { path, reason: anyway && reason === CHANGED_SINCE ? NOT_KEPT : reason });
       });
     }
+    const first = side === 'before' ? parts.at(-1) : parts[0];
+    if (first && ready.size > 0)
+      await tellOtherTurns(store, first, [...ready.keys()]).catch((error: unknown) =>
+        store.log.error('Other threads still list what was undone or done again:', error),
+      );
     return { paths: [...ready.keys()], left: [...left.values()] };
   });
 }
@@ -158,7 +164,6 @@ async function lookAt(
       changes.flatMap((change, index) => (found[index] === 'absent' ? (waysOf(part, change, side)[0] ?? []) : []));
     let whereElse: Promise<string | undefined> | undefined;
     let moved: Promise<ReadonlySet<string>> | undefined;
-    let elsewhere: Promise<ReadonlySet<string>> | undefined;
     for (const [index, change] of changes.entries()) {
       const { path } = change;
       if (left.has(path)) continue;
@@ -183,9 +188,6 @@ async function lookAt(
             (last ? `it may be all that is left of ${last}` : undefined) ??
             (side === 'before' && change.kind === 'created' && lostVersions.has(path) ? PERHAPS_WRITTEN : undefined) ??
             (isBackAlready ? await (whereElse ??= onOtherBranch(store, part)) : undefined) ??
-            (isBackAlready && (await (elsewhere ??= undoneElsewhere(store, part))).has(path)
-              ? UNDONE_ELSEWHERE
-              : undefined) ??
             (isBackAlready && !ways[1] && (await (moved ??= movedSince(tracker, part.before, gone(), own))).has(path)
               ? MOVED
               : undefined) ??
@@ -273,18 +275,34 @@ async function onOtherBranch(
   return now?.head && now.branch !== branch ? `the turn worked on ${branch}` : undefined;
 }
 
-/** What other threads had changed at the same time, and somebody has taken back there: a redo of this turn must not bring it again. */
-async function undoneElsewhere(
-  store: CheckpointStore,
-  { threadId, createdAt, before }: TurnCheckpoint,
-): Promise<ReadonlySet<string>> {
-  const rows = await store.queryRows<{ path: string }>(
-    `SELECT DISTINCT entry.value AS path FROM turn_checkpoints r, json_each(r.data, '$.rolledBackPaths') entry
-     WHERE r.thread_id <> ? AND ${SINCE_IN_FOLDER} AND json_extract(r.data, '$.completedAt') >= ?`,
-    [threadId, createdAt, before.projectRoot, createdAt],
+/** A thread also lists what others have changed for it. What of that now stands as before its turn, or again as after it, is so there, too. */
+async function tellOtherTurns(store: CheckpointStore, part: TurnCheckpoint, paths: readonly string[]): Promise<void> {
+  const { projectId, threadId, createdAt, before } = part;
+  const rows = await store.queryRows<{ thread: string; id: string }>(
+    `SELECT r.thread_id AS thread, r.turn_id AS id FROM turn_checkpoints r
+     WHERE r.project_id = ? AND r.thread_id <> ? AND ${SINCE_IN_FOLDER} AND json_extract(r.data, '$.completedAt') >= ?
+       AND json_extract(r.data, '$.status') <> 'active' AND EXISTS (SELECT 1 FROM json_each(r.data, '$.changes') entry
+         WHERE json_extract(entry.value, '$.path') IN (SELECT value FROM json_each(?)))`,
+    [projectId, threadId, createdAt, before.projectRoot, createdAt, JSON.stringify(paths)],
     0,
   );
-  return new Set(rows.map(({ path }) => path));
+  const moved = new Set(paths);
+  for (const { thread, id } of rows) {
+    const record = await store.require(projectId, thread, id);
+    let next = record;
+    for (const side of ['before', 'after'] as const) {
+      const changes = openChanges(record, side, moved);
+      const found = await store.tracker(projectId).describe(before.projectRoot, changes);
+      const isThere = (change: CheckpointChange, now: Standing = 'absent') => {
+        const [from, to] = withRightsNow(waysOf(record, change, side), now);
+        return isAt(now, to) && !isAt(now, from);
+      };
+      const there = new Set(changes.filter((change, index) => isThere(change, found[index])).map(({ path }) => path));
+      if (there.size === 0) continue;
+      next = afterRestore(side === 'before' ? withUndoneBefore(next, changes, there) : next, side, there);
+    }
+    if (next !== record) await store.save(next);
+  }
 }
 
 /** Those that have come to an end. */
