@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { GitHubPage } from '../../lib/types/source-control/github.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { type Store, useStore } from '../state/store.ts';
@@ -31,14 +31,20 @@ export function useReading<Value>(
   const [state, setState] = useState<Reading<Value> & { key: string }>({ key });
   const [round, setRound] = useState(0);
   const changed = useStore(changes);
+  const isReading = useRef(false);
   const start = useEffectEvent(read);
   const pause = useEffectEvent(() => againMs(state.value));
   useEffect(() => {
     let current = true;
+    const show = (next: (last: Reading<Value> & { key: string }) => Reading<Value>) => {
+      if (!current) return;
+      isReading.current = false;
+      setState((last) => ({ ...next(last), key }));
+    };
+    isReading.current = true;
     start().then(
-      (value) => current && setState({ key, value }),
-      (error: unknown) =>
-        current && setState((last) => ({ ...(last.key === key && last), key, failure: sentenceOf(error) })),
+      (value) => show(() => ({ value })),
+      (error: unknown) => show((last) => ({ ...(last.key === key && last), failure: sentenceOf(error) })),
     );
     return () => {
       current = false;
@@ -51,7 +57,8 @@ export function useReading<Value>(
       if (!isDue) setRound((count) => count + 1);
     };
     const whenSeen = () => isDue && again();
-    const timer = setInterval(again, pause());
+    // The next reading would take the place of one that is slow to come, which then nobody ever sees.
+    const timer = setInterval(() => isReading.current || again(), pause());
     document.addEventListener('visibilitychange', whenSeen);
     addEventListener('online', again);
     return () => {
