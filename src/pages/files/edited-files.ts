@@ -112,6 +112,11 @@ export class EditedFiles {
     });
   }
 
+  /** For whoever comes back to it, which may be often before a slow machine answers once. */
+  comeBack(path: string): Promise<void> {
+    return this.#looks.run(`back ${path}`, () => this.refresh(path));
+  }
+
   /** Brings back what the app did not live to save, also of a file that is gone or out of reach. */
   async #recover(path: string, now: ProjectTextFile | null): Promise<boolean> {
     const left = this.#unsaved.find(path);

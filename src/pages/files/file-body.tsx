@@ -30,7 +30,7 @@ interface Props {
 /** What is known of a file that is on the screen; it follows the disk. */
 export function useShownFile(files: EditedFiles, path: string): EditedFile | undefined {
   useEffect(() => {
-    const look = () => void files.refresh(path);
+    const look = () => void files.comeBack(path);
     // It may have changed while something else stood here.
     look();
     addEventListener('focus', look);
