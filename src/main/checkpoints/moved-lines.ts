@@ -8,10 +8,11 @@ const MAX_TEXT_BYTES = 4 * 1024 ** 2;
 
 /**
  * A file that can't go back may have lost text to another one: a chapter that got another number, or the half of one that was
- * split. That text would be nowhere if the other file went back alone, so it stays, too.
+ * split. That text would be nowhere if the other file went back alone, so it stays, too. The same holds for what comes again.
  */
 export async function leaveMovedLines(
   parts: readonly TurnCheckpoint[],
+  side: 'before' | 'after',
   ready: Map<string, RestoreStep>,
   left: Map<string, LeftFile>,
   standing: ReadonlyMap<string, CheckpointFile>,
@@ -24,8 +25,8 @@ export async function leaveMovedLines(
     texts.set(file.hash, lines);
     return lines;
   };
-  // The first part of a turn comes last, and tells how the turn found them.
-  const before = new Map(parts.flatMap(({ changes }) => changes.map((change) => [change.path, change.before])));
+  // The part that comes last tells how they would be.
+  const wantedOf = new Map(parts.flatMap(({ changes }) => changes.map((change) => [change.path, change[side]])));
   if (left.size === 0) return;
   const holders = new Map<string, string[]>();
   const added = new Map<string, number>();
@@ -41,11 +42,14 @@ export async function leaveMovedLines(
   // What stays because of another is looked at in its turn.
   for (const { path } of left.values()) {
     const held = new Map<string, number>();
-    for (const line of (await linesOf(before.get(path))).difference(await linesOf(standing.get(path))))
+    for (const line of (await linesOf(wantedOf.get(path))).difference(await linesOf(standing.get(path))))
       for (const other of holders.get(line) ?? []) held.set(other, (held.get(other) ?? 0) + 1);
     for (const [other, count] of held)
       if (count >= (added.get(other) ?? 0) / 2 && ready.delete(other))
-        left.set(other, { path: other, reason: `it holds what is gone from ${basename(path)}` });
+        left.set(other, {
+          path: other,
+          reason: `it holds what ${side === 'before' ? 'is gone from' : 'would go to'} ${basename(path)}`,
+        });
   }
 }
 

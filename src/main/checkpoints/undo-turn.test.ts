@@ -558,6 +558,10 @@ test('a moved file is in one of its places, whichever of them goes back or comes
   expect(['a.txt', 'b.txt'].map(read)).toEqual(['text', undefined]);
   await manager.undoTurn('p', 't', turn, 'after', { paths: ['a.txt'] });
   expect(['a.txt', 'b.txt'].map(read)).toEqual([undefined, 'text']);
+  await manager.undoTurn('p', 't', turn, 'before');
+  write({ 'b.txt': 'mine' });
+  expect((await manager.undoTurn('p', 't', turn, 'after')).paths).toEqual([]);
+  expect(['a.txt', 'b.txt'].map(read)).toEqual(['text', 'mine']);
 });
 
 test('an undo says in which branches the work stays', async () => {

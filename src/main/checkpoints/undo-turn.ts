@@ -63,7 +63,7 @@ export function planUndo(store: CheckpointStore, ...turn: TurnToMove): Promise<U
     const unnamed = ofReady(({ unnamedPaths }) => unnamedPaths);
     const doubtful = new Map([...shared, ...unnamed].map((path) => [path, { path, reason: PERHAPS_ANOTHERS }]));
     const sure = new Map([...ready].filter(([path]) => !doubtful.has(path)));
-    await leaveMovedLines(parts, sure, doubtful, standing, (hash) => tracker.readBlob(hash));
+    await leaveMovedLines(parts, side, sure, doubtful, standing, (hash) => tracker.readBlob(hash));
     return {
       paths: [...ready.keys()],
       sure: [...sure.keys()],
@@ -202,8 +202,9 @@ async function lookAt(
     }
   }
   await leaveSolvedConflicts(store, { parts, ready, left }, side);
+  if (side === 'after' || !wanted)
+    await leaveMovedLines(parts, side, ready, left, standing, (hash) => tracker.readBlob(hash));
   if (side === 'before' && !wanted) {
-    await leaveMovedLines(parts, ready, left, standing, (hash) => tracker.readBlob(hash));
     for (const { before, contested = [] } of records) {
       const paths = contested.map(({ path }) => path);
       const now = readStatuses(before.projectRoot, paths);
