@@ -691,6 +691,13 @@ test('the dock is reached, left and called back by keys', async () => {
   await keyboard.type('is it up');
   await keyboard.press('Enter');
   expect(await callsOf(page, 'taskManager:killProcess')).toEqual([]);
+  // A second press, when the first has taken its time, must not end the program that comes next.
+  const stop = panel('Processes').getByRole('button', { name: 'Stop node server.ts' });
+  await stop.press('Space');
+  await stop.waitFor({ state: 'detached' });
+  await soon(() => page.evaluate(() => document.activeElement !== document.body)).toBe(true);
+  await keyboard.press('Space');
+  expect(await callsOf(page, 'taskManager:killProcess')).toHaveLength(1);
 
   // An editor has chords of its own with these keys, which delete a line or select words.
   await keyboard.press('Control+Shift+Y');

@@ -46,6 +46,9 @@ export function returnFocusAfterWork(): void {
   let heirs: HTMLElement[] = [];
   let region: Element | null = null;
   let card: HTMLElement | null = null;
+  /** What the button showed. One that shows the same does the same to something else, such as ending the next program. */
+  let face = '';
+  const isSameDeed = (each: Element): boolean => face !== '' && each.innerHTML === face;
   const removals = new MutationObserver(() => {
     if (!pressed || pressed.isConnected) return;
     forget();
@@ -56,7 +59,7 @@ export function returnFocusAfterWork(): void {
       if (card?.isConnected) return card.focus({ preventScroll: true });
       const newIn = (place: Element | null | undefined): HTMLElement | undefined =>
         [...(place?.isConnected ? place.querySelectorAll<HTMLElement>(STOPS) : [])].find(
-          (each) => isThere(each) && !each.closest(CARD),
+          (each) => isThere(each) && !each.closest(CARD) && !isSameDeed(each),
         );
       // Further away something else is done, which a second press must not begin.
       const place = region && around.find((each) => each.isConnected && region?.contains(each));
@@ -83,12 +86,13 @@ export function returnFocusAfterWork(): void {
   follow = (target) => {
     if (!(target instanceof Element) || target !== document.activeElement) return;
     pressed = target;
+    face = target.matches('button') ? target.innerHTML : '';
     card = target.closest<HTMLElement>(CARD);
     // Next to a card that is answered stands what stops the agent.
     region = card ? null : (target.closest(REGIONS) ?? target.closest(QUESTION));
     const side = target.closest(SIDE);
     const stops = [...(region?.querySelectorAll<HTMLElement>(STOPS) ?? [])].filter(
-      (each) => !each.closest(CARD) && each.closest(SIDE) === side,
+      (each) => !each.closest(CARD) && each.closest(SIDE) === side && !isSameDeed(each),
     );
     around = [];
     for (let place = target.parentElement; place; place = place.parentElement) around.push(place);
