@@ -36,7 +36,9 @@ it('shows what a run committed, left uncommitted and ran', async () => {
   await writeFile(join(project, 'a b.txt'), 'one\ntwo\nthree\n');
   await writeFile(join(project, 'theirs.txt'), '');
   git('add', '.');
+  vi.stubEnv('GIT_COMMITTER_DATE', '2020-01-01T00:00:00Z');
   git('commit', '-qm', 'Before', '--date=2020-01-01T00:00:00Z');
+  vi.unstubAllEnvs();
   const before = git('rev-parse', 'HEAD');
   const thread = { id: 't', projectId: 'p', createdAt: Date.now() + 1_000 } as Thread;
   const store = {
@@ -95,6 +97,11 @@ it('shows what a run committed, left uncommitted and ran', async () => {
     truncated: { commits: false, files: false, uncommitted: false },
   });
   expect(store.setRunBase).toHaveBeenCalledOnce();
+
+  // The thread may go on in another checkout than the one that it began in.
+  Object.assign(thread, { scopeBucketId: 'plan', createdAt: Date.parse('2020-02-01') });
+  expect(await receipts.read(request)).toMatchObject({ baseSha: before, files: [{ path: 'ä.txt' }] });
+  Object.assign(thread, { scopeBucketId: undefined });
 
   // Whoever works without git hears of no lack.
   root = await mkdtemp(join(tmpdir(), 'plain-'));

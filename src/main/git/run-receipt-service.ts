@@ -205,7 +205,10 @@ export class RunReceiptService {
     }
   }
 
-  /** A run that noted no base started from what was the newest commit when its thread was made. */
+  /**
+   * A run that noted no base in this checkout started from what was the newest commit when its thread was made: a thread may
+   * have moved since, as a lead does whose workers have work trees of their own.
+   */
   async #baseOf(
     thread: Thread,
     scope: Pick<ThreadRunBase, 'projectId' | 'scopeBucketId'>,
@@ -213,12 +216,10 @@ export class RunReceiptService {
   ): Promise<string | undefined> {
     const { bases, git } = this.#with;
     const recorded = bases.read(thread);
-    if (recorded)
-      return recorded.projectId === scope.projectId && recorded.scopeBucketId === scope.scopeBucketId
-        ? recorded.sha
-        : undefined;
+    if (recorded?.projectId === scope.projectId && recorded.scopeBucketId === scope.scopeBucketId) return recorded.sha;
     const sha = await git.commitBefore(projectPath, thread.createdAt);
-    if (sha === undefined || scope.scopeBucketId !== resolveThreadBoundScope(thread)?.scopeBucketId) return sha;
+    if (recorded || sha === undefined || scope.scopeBucketId !== resolveThreadBoundScope(thread)?.scopeBucketId)
+      return sha;
     return (await bases.record(thread.projectId, thread.id, sha, scope))?.sha;
   }
 }
