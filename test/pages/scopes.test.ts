@@ -92,6 +92,14 @@ test('who removes a scope or its project with their threads reads what ends with
   await dialog.getByText('Somebody is at work in it.').waitFor();
   await dialog.getByRole('radio', { name: 'Remove the scope, keep its threads' }).click();
   await soon(() => dialog.getByText('have not sent is').count()).toBe(0);
+
+  // Nothing calls back what has begun.
+  await page.evaluate(() => standIn.held.set('scope:worktree:confirmMerge', Promise.withResolvers()));
+  await dialog.getByRole('checkbox', { name: 'Remove the scope all the same' }).click();
+  await dialog.getByRole('button', { name: 'Merge' }).click();
+  await dialog.getByText('This goes on, also when you close it.').waitFor();
+  expect(await dialog.getByRole('button', { name: 'Cancel' }).count()).toBe(0);
+  await dialog.getByRole('button', { name: 'Close' }).click();
 });
 
 test('the keyboard goes along with a thread to another scope, and on to another line once that is archived', async () => {

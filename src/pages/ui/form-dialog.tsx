@@ -2,6 +2,7 @@ import { Dialog } from '@base-ui/react/dialog';
 import { useEffect, useId, useRef, useState, type ReactNode } from 'react';
 import { isSecondClick } from './second-click.ts';
 import { useFormFailure } from './use-form-failure.tsx';
+import { WorkingLine } from './state-line.tsx';
 import { useIsShown } from './use-is-shown.ts';
 import { useFocusBefore } from './use-returning-focus.ts';
 
@@ -44,6 +45,8 @@ export function FormDialog({
   }, [ready, harmful]);
   const finalFocus = useFocusBefore();
   const id = useId();
+  // What has begun goes on without the dialog.
+  const wayOut = busy && !onCancel ? 'Close' : 'Cancel';
   const submit = () => {
     if (!ready || busy) return;
     setBusy(true);
@@ -84,10 +87,11 @@ export function FormDialog({
           >
             {harmful ? <div className="told">{children}</div> : children}
             {failure.line}
+            {harmful && busy && <WorkingLine>This goes on, also when you close it.</WorkingLine>}
             <div className="answers">
               {harmful && (
                 <Dialog.Close ref={safe} className="primary">
-                  Cancel
+                  {wayOut}
                 </Dialog.Close>
               )}
               <button
@@ -101,7 +105,7 @@ export function FormDialog({
               </button>
               {!harmful && (
                 <Dialog.Close ref={safe} className="quiet" onClick={onCancel}>
-                  Cancel
+                  {wayOut}
                 </Dialog.Close>
               )}
             </div>
