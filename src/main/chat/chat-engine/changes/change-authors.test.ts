@@ -2,6 +2,7 @@ import {
   appendFileSync,
   cpSync,
   existsSync,
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
@@ -668,6 +669,22 @@ test('a large file that a new script of the agent replaces is on the card, and c
   expect(changes.map(({ path }) => path)).toEqual(['clean.py', 'week.csv']);
   await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'before');
   expect(readFileSync(large, 'utf8').slice(0, 8)).toBe('measured');
+});
+
+test('a large file that the agent deletes is its work alone, however soon the turn begins after the file was held', async () => {
+  await using turns = await startTurns();
+  const large = join(turns.project, 'week.csv');
+  writeFileSync(large, 'measured');
+  truncateSync(large, 17 * 1024 ** 2);
+  // The clock stands still from then on.
+  const now = Date.now.bind(Date);
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => {
+    const { nlink, ctimeMs } = lstatSync(large);
+    return nlink > 1 ? Math.floor(ctimeMs) : now();
+  });
+  const scene = await Scene.begin(turns).finally(() => clock.mockRestore());
+  await scene.run('rm week.csv', () => scene.remove('week.csv'));
+  expect(listed(await turns.finish(scene.turn))).toEqual(['week.csv']);
 });
 
 test('what a script that the agent has left running writes after the turn is on its card, and comes back', async () => {

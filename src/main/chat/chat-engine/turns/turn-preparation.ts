@@ -521,7 +521,8 @@ async function openCheckpoint(
     sourceMessageId: last?.sourceMessageId ?? message.id,
   });
   const checkpoint = await tellOfStock(host, { projectId, sessionId }, opening);
-  const lookedAt = Date.now();
+  // In this very millisecond a large file may have got its second name, which looks like a change.
+  const lookedAt = Date.now() + 1;
   // The windows know the stopped attempt that it goes on with as ended, and would offer its undo.
   if (checkpoint.changes.length > 0) host.broadcast({ type: 'checkpoint.liveUpdated', sessionId, projectId, threadId });
   const head = checkpoint.before.git?.head;
