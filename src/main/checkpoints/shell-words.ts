@@ -1,5 +1,3 @@
-import { globMatcher } from '../../lib/glob-matcher.ts';
-
 /** A word of a command line, or what stands between words. */
 export interface ShellWord {
   /** Quotes removed. What a shell would not expand, although it looks so, is masked: see `plainText`. */
@@ -95,24 +93,36 @@ export function mask(text: string): string {
   return text.replace(EXPANDING, (sign) => String.fromCharCode(sign.charCodeAt(0) + MASK));
 }
 
-/** The signs of a pattern, and the same in quotes. */
-const PATTERN = /[*?]/;
-const QUOTED_PATTERN = /[\ue02a\ue03f]/;
+const PATTERN = /[*?[]/;
+
+/** How what a shell's pattern stands for is written as an expression. */
+export const patternSource = (pattern: string, any = '.*'): string =>
+  pattern.replace(/\[([!^]?)([^\]]+)\]|\\?([^])/g, (part, not: string | undefined, set?: string) => {
+    if (set !== undefined) return `[${not ? '^' : ''}${set.replace(/([^])-([^])|[^]/g, rangeSource)}]`;
+    return part === '*' ? any : part === '?' ? '.' : RegExp.escape(plainText(part.slice(-1)));
+  });
+
+/** One that is written the wrong way round stands for nothing. */
+function rangeSource(part: string, from?: string, to?: string): string {
+  if (from === undefined || to === undefined) return RegExp.escape(part);
+  return from <= to ? `${RegExp.escape(from)}-${RegExp.escape(to)}` : '';
+}
 
 /** Which of these files, or of the folders in which they lie, a pattern stands for as a shell reads it. */
 export function filesMatching(pattern: string, files: readonly string[]): string[] {
-  if (!PATTERN.test(pattern) || QUOTED_PATTERN.test(pattern)) return [];
-  const names = plainText(pattern).split('/');
-  const matchers = names.map((name) => globMatcher(name));
+  if (!PATTERN.test(pattern)) return [];
+  const patterns = pattern.split('/');
+  const names = patterns.map((name) => plainText(name));
+  const matchers = patterns.map((name) => new RegExp(`^${patternSource(name)}$`, 's'));
   const places = new Set(files.map((path) => path.split('/').slice(0, names.length).join('/')));
   const isMeant = (name: string, at: number): boolean =>
-    name === names[at] || (!name.startsWith('.') && matchers[at]?.(name) === true);
+    name === names[at] || (!name.startsWith('.') && matchers[at]?.test(name) === true);
   return [...places].filter((path) => path.split('/').length === names.length && path.split('/').every(isMeant));
 }
 
 function maskDoubleQuoted(text: string): string {
   return text.replace(
-    /\$\{\w+\}|\\([\\"$`\n])|([*?[\]{}~])/g,
+    /\$\{\w+(?:[#%/][^}]*)?\}|\\([\\"$`\n])|([*?[\]{}~])/g,
     (match, escaped: string | undefined, sign: string | undefined) => {
       if (match.startsWith('$')) return match;
       return escaped === '\n' ? '' : mask(escaped ?? sign ?? '');
@@ -125,6 +135,7 @@ function closingQuote(command: string, start: number): number {
   if (quote === "'") return command.indexOf(quote, start + 1);
   for (let at = start + 1; at < command.length; at += 1) {
     if (command.charAt(at) === '\\') at += 1;
+    else if (command.startsWith('$(', at)) at = substitutionEnd(command, at + 1) - 1;
     else if (command.charAt(at) === quote) return at;
   }
   return -1;

@@ -4,7 +4,7 @@ import { basename, dirname, relative, resolve } from 'node:path';
 import { behindWrapper } from '../../lib/commands/wrapped-command.ts';
 import { patchPaths } from './patch-paths.ts';
 import { scriptSearches, scriptWritePaths } from './script-write-paths.ts';
-import { filesMatching, mask, plainText, shellWords } from './shell-words.ts';
+import { filesMatching, mask, patternSource, plainText, shellWords } from './shell-words.ts';
 import type { ShellWord } from './shell-words.ts';
 
 export const MAX_COMMAND_LENGTH = 262_144;
@@ -31,7 +31,8 @@ const SEARCHES = new Map([
 const ENDING = /^(?:--include=)?\*(\.[\w.]+)$/;
 /** Stands for each file that `find` or `xargs` puts into a command. */
 const FOUND = '${_}';
-const VARIABLE = /\$(?:\{(\w+)\}|(\w+))/g;
+/** Its value may be edited: see `edited`. */
+const VARIABLE = /\$(?:\{(\w+)(?:([#%]{1,2}|\/[/#%]?)([^}]*))?\}|(\w+))/g;
 const ASSIGNMENT = /^([A-Za-z_]\w*)=(.*)$/s;
 /** Programs that put a packed file in the place of another or the other way round, and how the packed one ends. */
 const PACKERS = new Map([
@@ -264,17 +265,33 @@ function located(words: readonly string[], shell: Shell): string[] {
 }
 
 /** With the values of its variables: once for each, if one of them has several. */
-function expand(word: string, { variables }: Shell): string[] {
+function expand(word: string, shell: Shell): string[] {
+  const { variables } = shell;
   const text = word.replace(/^~(?=\/)/, '$HOME');
-  const names = Array.from(text.matchAll(VARIABLE), ([, braced, bare]) => braced ?? bare ?? '');
+  const names = Array.from(text.matchAll(VARIABLE), ([, braced, , , bare]) => braced ?? bare ?? '');
   const listed = names.find((name) => variables.has(name) && variables.get(name)?.length !== 1);
   return (variables.get(listed ?? '') ?? ['']).map((value) =>
-    text.replace(VARIABLE, (match, braced: string | undefined, bare: string | undefined) => {
+    text.replace(VARIABLE, (match, braced?: string, sign?: string, rest = '', bare?: string) => {
       const name = braced ?? bare ?? '';
-      const [known = match, ...others] = name === listed ? [value] : (variables.get(name) ?? []);
-      return others.length > 0 ? match : known;
+      const [known, ...others] = name === listed ? [value] : (variables.get(name) ?? []);
+      if (known === undefined || others.length > 0) return match;
+      if (sign === undefined) return known;
+      const plain = plainText(known, true);
+      return plain === undefined ? match : mask(edited(plain, sign, plainText(expand(rest, shell)[0] ?? '')));
     }),
   );
+}
+
+/** What `${name#start}`, `${name%end}` or `${name/this/that}` makes of a value. */
+function edited(value: string, sign: string, rest: string): string {
+  const isReplaced = sign.startsWith('/');
+  const [, looked = '', put = ''] = (isReplaced && /^((?:\\.|[^\\/])+)\/(.*)$/s.exec(rest)) || [rest, rest];
+  const pattern = patternSource(looked, sign === '#' ? '.*?' : '.*');
+  const kept = sign === '%' ? '.*' : sign === '%%' ? '.*?' : '';
+  const start = /#|^%/.test(sign) ? '^' : '';
+  const end = sign.includes('%') ? '$' : '';
+  const expression = new RegExp(`${start}(${kept})${pattern}${end}`, sign === '//' ? 'gs' : 's');
+  return value.replace(expression, (_, before: string) => before + put.replace(/\\(.)/gs, '$1'));
 }
 
 function inlineCode(name: string, args: readonly string[]): string[] {
@@ -349,8 +366,11 @@ function destinations(operands: readonly string[]): string[] {
   const [last, ...sources] = operands.toReversed();
   if (last === undefined || sources.length === 0) return [];
   const isFolder = sources.length > 1 || /(?:^|\/)\.{0,2}$/.test(last);
-  return isFolder ? sources.toReversed().map((source) => `${last}/${basename(source)}`) : [last];
+  return isFolder ? sources.toReversed().map((source) => `${last}/${nameOf(source)}`) : [last];
 }
+
+/** That of a variable is known with its value. */
+const nameOf = (path: string): string => basename(path).replace(/^\$\{?(\w+)\}?$/, '${$1##*/}');
 
 function editedInPlace(name: string, args: readonly string[]): string[] {
   const inPlace = name === 'sed' ? /^(?:-[nrEsuz]*i|--in-place(?:=|$))(.*)$/s : /^-[plnawsF0-9]*i(.*)$/s;

@@ -396,6 +396,14 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
     ['chapter.md?'],
   ],
   [
+    'a command that reckons the new name of a file',
+    (scene) =>
+      scene.run('for f in *.md; do mv "$f" "$(echo "$f" | tr a-z A-Z)"; done', () =>
+        scene.move('chapter.md', 'CHAPTER.MD'),
+      ),
+    ['CHAPTER.MD', 'chapter.md'],
+  ],
+  [
     'a command of the agent, and then the user',
     async (scene) => {
       await scene.run('echo > chapter.md', () => scene.save('chapter.md', 'by the agent'));

@@ -104,6 +104,7 @@ async function verify(host: ChatEngine, record: SessionRecord, window: ToolWindo
   const unnamed = moved.flatMap(([path]) => (sourcesAbove(window, path).length === 0 ? path : []));
   await creditMatched(host, record, window, unnamed);
   if (isStale()) return;
+  creditMoved(record, window, unnamed, host.checkpointManager.movesBetween(opening, closing));
   const places = withFolders(moved.map(([path]) => path));
   // Whoever has written a file again since hides whether a command had done so before.
   const isHidden = (path: string) =>
@@ -139,6 +140,22 @@ async function creditMatched(
   for (const call of calls)
     for (const path of recordToolChangeSources(record, call, Object.keys(turn.before.files)))
       changeSources.set(path, record.changeSources?.get(path) ?? []);
+}
+
+/** As in `mv "$f" "$(date +%F) $f"`: the command names the old place, and only a shell could tell the new one. */
+function creditMoved(
+  record: SessionRecord,
+  { changeSources, toolIds }: ToolWindow,
+  paths: readonly string[],
+  moves: ReadonlyMap<string, string>,
+): void {
+  for (const path of paths) {
+    const sources = changeSources.get(moves.get(path) ?? '')?.filter(({ toolPartId }) => toolIds.has(toolPartId)) ?? [];
+    if (sources.length === 0 || changeSources.has(path)) continue;
+    changeSources.set(path, sources);
+    addSources(record, path, sources);
+    (record.namedPaths ??= new Set()).add(path);
+  }
 }
 
 /** With the folders that they lie in. */
