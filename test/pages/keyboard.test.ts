@@ -477,6 +477,11 @@ test('in a small window with large letters, the keys lead to what is asked and n
   await soon(() => card.getAttribute('data-unread')).toBe(null);
   await keyboard.press('2');
   await page.locator('body > .spoken', { hasText: /is chosen\.$/ }).waitFor({ state: 'attached' });
+  // Enter then sends it, and doesn't choose the option on which the keyboard stood.
+  await card.getByRole('radio').first().focus();
+  await keyboard.press('2');
+  await keyboard.press('Enter');
+  await soon(async () => (await callsOf(page, 'agent:answerQuestion')).length).toBe(1);
 
   // A file that is open already takes the keyboard as one that is opened for the first time.
   await open(page, 'Upgrade Fastify');

@@ -33,6 +33,8 @@ export function QuestionCard({
   const [typed, setTyped] = useTyped(`${card.requestId} typed`, () => '');
   const [busy, setBusy] = useState(false);
   const field = useRef<HTMLInputElement>(null);
+  /** A number chose, and the keyboard has stayed on another option since: Enter sends, and doesn't choose that one. */
+  const isNumbered = useRef(false);
   const saver = useLateSave();
   const question = card.questions[at];
   const options = question ? optionsOf(question) : [];
@@ -108,6 +110,7 @@ export function QuestionCard({
       const isTaken = !question.multiple || !chosen.includes(option.label);
       workspace.notices.say(`${option.label} is ${isTaken ? '' : 'no longer '}chosen.`, 'chosen answer');
       choose(option.label);
+      isNumbered.current = true;
     } else if (key === 'enter') void go();
     else return false;
     return true;
@@ -130,6 +133,7 @@ export function QuestionCard({
           role={question.multiple ? 'group' : 'radiogroup'}
           aria-label={question.prompt}
           onKeyDown={(event) => moveThroughItems(event, '.option')}
+          onFocus={() => (isNumbered.current = false)}
         >
           {options.map((option, index) => (
             <li key={option.label} role="presentation">
@@ -141,7 +145,7 @@ export function QuestionCard({
                 onClick={() => choose(option.label)}
                 onKeyDown={(event) => {
                   // Whoever has clicked an option sends it like one that was chosen by its number.
-                  if (event.key !== 'Enter' || !chosen.includes(option.label)) return;
+                  if (event.key !== 'Enter' || !(chosen.includes(option.label) || isNumbered.current)) return;
                   event.preventDefault();
                   void go();
                 }}
