@@ -274,6 +274,8 @@ export class FileTree {
 
   /** Folders can hold hundreds of thousands of files: their lists are joined, not copied line by line. */
   #show(): void {
+    // A folder below may answer first, and the tree would pass for an empty one.
+    if (!this.#folders.has('') && this.failure.get() === null) return;
     const lists: (readonly ProjectFileEntry[])[] = [];
     const add = (folder: string) => {
       const entries = this.#folders.get(folder) ?? [];

@@ -16,12 +16,13 @@ afterEach(() => {
 });
 
 const ENTRY = { name: 'a.txt', path: 'a.txt', kind: 'file' };
+type Entries = (typeof ENTRY)[];
 
 function openFolders() {
   const disk = {
     isThere: true,
     failure: "ENOENT: no such file or directory, realpath '/home/ada/shop'",
-    folders: new Map([['', [ENTRY]]]),
+    folders: new Map<string, Entries | Promise<Entries>>([['', [ENTRY]]]),
   };
   const asked: unknown[][] = [];
   const answer = (channel: string, path: string) =>
@@ -140,4 +141,18 @@ test('a folder that cannot be read does not pass for an empty one', async () => 
     false,
     [{ message: '/home/ada/shop is not there.' }],
   ]);
+});
+
+test('a tree passes for an empty one in no moment in which only a folder of it has been read', async () => {
+  const { disk, of } = openFolders();
+  const { tree } = of('default');
+  const top = Promise.withResolvers<Entries>();
+  disk.folders.set('', top.promise).set('src', []);
+  const shown: unknown[] = [];
+  tree.rows.subscribe(() => shown.push(tree.rows.get()));
+  const revealed = tree.reveal('src/a.txt');
+  await vi.advanceTimersByTimeAsync(1);
+  top.resolve([ENTRY]);
+  await revealed;
+  expect(shown[0]).toEqual([ENTRY]);
 });
