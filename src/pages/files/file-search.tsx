@@ -42,6 +42,7 @@ export function FileSearch({ folder, children }: { folder: WorkFolder; children:
     void ide.search(place);
   };
   const onKeyDown = (event: KeyboardEvent) => {
+    if (event.altKey) return;
     if (event.key === 'Escape' && text) setText('');
     else if (event.key === 'ArrowDown') setAt(Math.min(at + 1, found.length - 1));
     else if (event.key === 'ArrowUp') setAt(Math.max(at - 1, 0));

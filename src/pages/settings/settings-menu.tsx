@@ -19,6 +19,7 @@ export function SettingsMenu({ page }: { page: SettingsPageId }) {
     navigation.openSettings(entry.page, entry.name);
   };
   const onKeyDown = (event: KeyboardEvent) => {
+    if (event.altKey) return;
     if (event.key === 'Enter') open(found[0]);
     else if (event.key === 'ArrowDown') list.current?.querySelector<HTMLElement>('.item')?.focus();
     else if (event.key === 'Escape' && query) setQuery('');

@@ -75,6 +75,7 @@ export function List({ label, groups, chosen, onChoose, search, filter, above, e
     )),
   ]);
   const fromSearch = (event: KeyboardEvent) => {
+    if (event.altKey) return;
     if (event.key === 'Enter' && items[0]) onChoose(items[0].id);
     else if (event.key === 'ArrowDown') scroller.current?.querySelector<HTMLElement>('.item')?.focus();
     else if (event.key === 'Escape' && query) onQuery('');
