@@ -13,6 +13,7 @@ import { CompoundFile, isCompoundFile } from './documents/compound-file.ts';
 import { blocksToHtml, blocksToText } from './documents/document-blocks.ts';
 import type { DocumentBlock } from './documents/document-blocks.ts';
 import {
+  CUT_NOTE,
   MAX_ARCHIVE_BYTES,
   MAX_DOCUMENT_BYTES,
   MAX_EXTRACTED_CHARACTERS,
@@ -46,7 +47,8 @@ export async function readDocumentPreviewHtml(attachment: PromptAttachment): Pro
   const html = await convert(attachment, 'render', (document) => document.toHtml());
   if (html === undefined || html.length <= MAX_PREVIEW_CHARACTERS) return html;
   // Browsers close what a cut leaves open. Behind it, a note would end up inside.
-  return `<p>Only the beginning of this document is shown here.</p>\n${html.slice(0, html.lastIndexOf('<', MAX_PREVIEW_CHARACTERS))}`;
+  const beginning = html.slice(0, html.lastIndexOf('<', MAX_PREVIEW_CHARACTERS));
+  return beginning.startsWith(CUT_NOTE) ? beginning : `${CUT_NOTE}\n${beginning}`;
 }
 
 async function convert(

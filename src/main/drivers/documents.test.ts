@@ -146,10 +146,7 @@ test('of a table that is too large to show, one sees the beginning', async () =>
   await writeFile(url, `time,value\n${'12:00,3.141\n'.repeat(1_600_000)}`);
   const long = { mime: 'text/csv', url };
   const shown = (await readDocumentPreviewHtml(long)) ?? '';
-  expect([shown.match(/<tr>/g)?.length, shown.slice(-52)]).toEqual([
-    5_000,
-    expect.stringContaining('too large to show'),
-  ]);
+  expect([shown.match(/<tr>/g)?.length, shown.slice(0, 21)]).toEqual([5_000, '<p>Only the beginning']);
   // An agent reads in the file as it needs to.
   expect(await readDocumentText(long)).toBeUndefined();
   await rm(folder, { recursive: true });

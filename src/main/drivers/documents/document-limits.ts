@@ -7,3 +7,6 @@ export const MAX_SHEET_ROWS = 5_000;
 export const MAX_SHEET_COLUMNS = 200;
 /** Also the slides of one presentation. */
 export const MAX_SHEETS = 30;
+
+/** At the top: whoever looks for a line further down would not see it below thousands of rows. */
+export const CUT_NOTE = '<p>Only the beginning of this document is shown here.</p>';

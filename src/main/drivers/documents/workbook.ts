@@ -1,5 +1,6 @@
 import { escapeHtml } from '../../../lib/formats/html.ts';
 import {
+  CUT_NOTE,
   MAX_EXTRACTED_CHARACTERS,
   MAX_PREVIEW_CHARACTERS,
   MAX_SHEET_COLUMNS,
@@ -182,8 +183,7 @@ export function workbookToText({ sheets, truncated }: Workbook): string {
 }
 
 export function workbookToHtml({ sheets, truncated }: Workbook): string {
-  const notice = truncated ? ['<p>The rest of this workbook is too large to show.</p>'] : [];
-  return [...sheets.map(sheetToHtml), ...notice].join('\n');
+  return [...(truncated ? [CUT_NOTE] : []), ...sheets.map(sheetToHtml)].join('\n');
 }
 
 function sheetToHtml({ name, rows: [head, ...rows] }: Sheet): string {
