@@ -195,7 +195,7 @@ function ChangeLine({ checkout, change, counted, chosen, tabStop, onChoose }: Li
       {change.isLeftBehind && (
         <p className="fact">
           Not on the commit that this branch names, as after a pull or a switch.{' '}
-          <code>git submodule update {path}</code> brings it there.
+          <code>git submodule update {path}</code> brings it there, if that commit was pushed.
         </p>
       )}
       {nameOf(path) === '.gitignore' && <OwnIgnoreLine checkout={checkout} change={change} />}
