@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AgentPart } from '../../src/lib/types/agent-message.ts';
 import { APP_CLOSED_QUESTION_MESSAGE } from '../../src/lib/types/checkpoint.ts';
+import { CONNECTION_LOST } from '../../src/lib/vantles/lost-answer.ts';
 import { PageHost } from './open-pages.ts';
 import { callsOf, open, soon, threads } from './steps.ts';
 
@@ -172,6 +173,15 @@ test('a list that can’t be read says why in its place, and is read when its re
   await failure.getByRole('button', { name: 'Try again' }).click();
   await page
     .getByRole('option', { name: /retry-policy/ })
+    .first()
+    .waitFor();
+  // A line to another machine that is back needs no click.
+  await page.evaluate((lost) => standIn.failing.set('projectFiles:search', lost), CONNECTION_LOST);
+  await find.fill('package');
+  await page.getByRole('alert').filter({ hasText: CONNECTION_LOST }).waitFor();
+  await page.evaluate(() => standIn.failing.delete('projectFiles:search'));
+  await page
+    .getByRole('option', { name: /package/ })
     .first()
     .waitFor();
   await find.fill('');

@@ -179,7 +179,8 @@ test('what another machine may have done before its line broke is not offered ag
   const checkout = new Checkout({ api: { invoke }, notices } as unknown as Workspace, place);
   for (const lost of [CONNECTION_LOST, CONNECTION_TIMED_OUT]) {
     await checkout.act('Deleting the commit', () => Promise.reject(new Error(lost)));
-    expect(notices.list.get()).toMatchObject([{ message: expect.stringContaining('may have done this') }]);
+    const message = expect.stringMatching(/^Deleting the commit: the .* may have done this/);
+    expect(notices.list.get()).toMatchObject([{ message }]);
   }
 });
 

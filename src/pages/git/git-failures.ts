@@ -1,4 +1,5 @@
 import type { GitFileChange, GitInvocation, RemoteIssueKind } from '../../lib/types/source-control/git.ts';
+import { isAnswerLost, isInDoubt } from '../../lib/vantles/lost-answer.ts';
 import { someOf } from '../scopes/scope-facts.ts';
 import { FailureWithStep, type Notice, sentenceOf } from '../state/notices.ts';
 import type { Checkout, GitDialog } from './checkout.ts';
@@ -154,6 +155,8 @@ export function failureNotice(checkout: Checkout, what: string, error: unknown):
       ...(also && { also }),
     };
   }
+  // Much may have happened since it was begun.
+  if (isAnswerLost(words) || isInDoubt(error)) return { message: `${what}: ${words.replace('The', 'the')}` };
   const isSentence = /^[A-Z].*$/.test(words);
   return isSentence ? { message: words } : { message: `${what} failed.`, details: words };
 }

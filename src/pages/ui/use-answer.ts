@@ -1,5 +1,9 @@
 import { useEffect, useEffectEvent, useState } from 'react';
+import { isAnswerLost } from '../../lib/vantles/lost-answer.ts';
 import { sentenceOf } from '../state/notices.ts';
+
+/** A line to another machine may be back at any time. */
+const LOOK_AGAIN_MS = 4_000;
 
 export type Answer<T> =
   | { value: T; failure?: undefined }
@@ -17,6 +21,7 @@ export function useAnswer<T>(key: string, ask: () => Promise<T>, version: unknow
   const start = useEffectEvent(ask);
   useEffect(() => {
     let current = true;
+    let retry: ReturnType<typeof setTimeout> | undefined;
     start().then(
       (value) => {
         if (current) setAnswer({ key, answer: { value } });
@@ -26,11 +31,15 @@ export function useAnswer<T>(key: string, ask: () => Promise<T>, version: unknow
           setAnswer(null);
           setTries((count) => count + 1);
         };
-        if (current) setAnswer({ key, answer: { failure: sentenceOf(error), again } });
+        if (!current) return;
+        const failure = sentenceOf(error);
+        setAnswer({ key, answer: { failure, again } });
+        if (isAnswerLost(failure)) retry = setTimeout(() => setTries((count) => count + 1), LOOK_AGAIN_MS);
       },
     );
     return () => {
       current = false;
+      clearTimeout(retry);
     };
   }, [key, version, tries]);
   return answer?.key === key ? answer.answer : null;
