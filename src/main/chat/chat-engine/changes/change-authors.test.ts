@@ -948,12 +948,14 @@ test.concurrent('a file that two workers wrote is the work of their lead, unless
     scene.edit('page.md', worker);
     scene.edit('mixed.md', worker);
     await scene.pause();
+    await scene.run('sed -i s/1/2/ chapter.md', () => scene.save('chapter.md'), worker);
+    await scene.pause();
     if (worker === one) scene.save('mixed.md');
     await scene.pause();
   }
   await turns.finish(one);
   await turns.finish(other);
-  expect(listed(await turns.finish(scene.turn))).toEqual(['mixed.md?', 'page.md']);
+  expect(listed(await turns.finish(scene.turn))).toEqual(['chapter.md', 'mixed.md?', 'page.md']);
 });
 
 test.concurrent('threads in separate work trees contest nothing', async () => {

@@ -121,11 +121,13 @@ function noteEarlier(watch: TurnWatch, projectPath: string, paths: readonly stri
     const at = timeOfFile(join(projectPath, path));
     if (at === undefined || [watch.userTouchedPaths, watch.own].some((known) => known.get(path) === at)) continue;
     const isOlder = at < watch.since;
+    // It has most often stood there all the time, and only its folder has changed.
+    if (isOlder && !waits) continue;
     const cameAt = isOlder ? timeOfChange(projectPath, path, watch.since) : at;
     if (cameAt === undefined || mayHaveChanged(watch.runs.values(), path, cameAt)) continue;
     noteOthers(watch, path, cameAt);
-    if (!isOlder) keepSaved(watch, projectPath, path, waits || isSettled(projectPath, path));
-    else if (waits) keepArrived(watch, projectPath, path);
+    if (isOlder) keepArrived(watch, projectPath, path);
+    else keepSaved(watch, projectPath, path, waits || isSettled(projectPath, path));
   }
 }
 
@@ -343,9 +345,12 @@ function helpOf(
 /** What tools of the help have named, unless somebody else saved it during that turn or since. */
 function namedBy(help: ReturnType<typeof helpOf>, projectPath: string): Set<string> {
   // To each of them, what another has written is the change of a stranger.
-  const named = help.flatMap(({ watch }) => [...watch.runs.values()].filter(({ paths }) => paths));
+  const named = (path: string) =>
+    help.flatMap(({ watch, namedPaths }) =>
+      [...watch.runs.values()].filter(({ paths }) => paths || namedPaths?.has(path)),
+    );
   const isTheirs = (path: string, times?: readonly number[]) =>
-    times?.every((at) => mayHaveChanged(named, path, at)) === true;
+    times?.every((at) => mayHaveChanged(named(path), path, at)) === true;
   return new Set(
     help.flatMap(({ watch, namedPaths = new Set<string>() }) =>
       [...namedPaths].filter((path) => {
