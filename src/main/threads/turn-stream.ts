@@ -107,6 +107,6 @@ export function compactTurnStreamEvents(events: TurnStreamEvent[], minTs?: numbe
   return kept.length === events.length ? events : kept;
 }
 
-function partIdOf(event: TurnStreamEvent): string {
+export function partIdOf(event: TurnStreamEvent): string {
   return event.kind === 'part.updated' ? event.part.id : event.partId;
 }

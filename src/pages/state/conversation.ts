@@ -403,7 +403,8 @@ export class Conversation {
     if (typeof startedAt === 'number' && startedAt < this.#replacedAt) return [];
     const answered = this.#stored.findLast(({ role, inlineArtifact }) => role === 'assistant' && !inlineArtifact);
     const after = typeof startedAt === 'number' ? Math.max(startedAt, answered?.createdAt ?? 0) : this.#nextTime();
-    return [{ parts: [...partsOf(turn.todoParts), ...partsOf(turn.parts)], after }];
+    const begunAt = isRecord(turn.begunAt) ? turn.begunAt : {};
+    return [{ parts: [...partsOf(turn.todoParts), ...partsOf(turn.parts)], after, begunAt }];
   }
 
   /** What is on its way stands on the page and nowhere else yet. */

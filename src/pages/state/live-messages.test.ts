@@ -33,6 +33,11 @@ test('a page that comes late shows a turn in the order in which it went on', () 
     'second',
     'third',
   ]);
+
+  const answer: AgentMessage = { id: 'answer', role: 'user', createdAt: 30, parts: [] };
+  const begunAt = { asks: 20, goes: 40 };
+  const log = withStream(new Map(), [{ parts: [said('asks', 'a'), said('goes', 'b')], after: 5, begunAt }]);
+  expect(mergeMessages([answer], log).map(({ id }) => id)).toEqual(['asks', 'answer', 'goes']);
 });
 
 test('what runs after the clock was set back stands below what was said before', () => {

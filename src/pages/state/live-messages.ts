@@ -15,6 +15,8 @@ export function withPart(live: LiveMessages, part: AgentPart, now: number): Live
 export interface LoggedTurn {
   parts: readonly AgentPart[];
   after: number;
+  /** When each message began, as far as the log tells. */
+  begunAt?: Readonly<Record<string, unknown>>;
 }
 
 /**
@@ -23,9 +25,10 @@ export interface LoggedTurn {
  */
 export function withStream(live: LiveMessages, turns: readonly LoggedTurn[]): LiveMessages {
   const logged = new Map<string, AgentMessage>();
-  for (const { parts, after } of turns)
+  for (const { parts, after, begunAt } of turns)
     for (const [id, news] of Map.groupBy(parts, ({ messageID }) => messageID)) {
-      const message = logged.get(id) ?? { id, role: 'assistant', parts: [], createdAt: after + logged.size + 1 };
+      const createdAt = Math.max(after + logged.size + 1, Number(begunAt?.[id] ?? 0));
+      const message = logged.get(id) ?? { id, role: 'assistant', parts: [], createdAt };
       logged.set(id, { ...message, parts: mergeParts(message.parts, news) });
     }
   const next = new Map(live);

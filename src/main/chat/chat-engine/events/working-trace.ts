@@ -5,7 +5,7 @@ import { GLOBAL_BROWSER_PROJECT_ID } from '../../../../lib/types/thread.ts';
 import type { TurnStreamEvent } from '../../../../lib/types/turn-stream.ts';
 import { isRecord } from '../../../../lib/validation.ts';
 import { turnStreamPath } from '../../../threads/turn-stream-log.ts';
-import { compactTurnStreamEvents, foldTurnStreamEvents } from '../../../threads/turn-stream.ts';
+import { compactTurnStreamEvents, foldTurnStreamEvents, partIdOf } from '../../../threads/turn-stream.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { TURN_STREAM_COMPACT_BYTES } from '../engine-limits.ts';
 import {
@@ -68,7 +68,11 @@ interface LiveFields {
   turnStartTs: number | null;
 }
 
-export type LiveTurnWindow = { kind: 'window' } & TraceWindow & LiveFields;
+export type LiveTurnWindow = { kind: 'window' } & TraceWindow &
+  LiveFields & {
+    /** When the first word of each message came. */
+    begunAt?: Record<string, number>;
+  };
 export type TurnStreamChange = { kind: 'change'; parts: AgentPart[] } & TraceFigures & LiveFields;
 export type CompletedTurnWindow = TraceWindow & Pick<CompletedTurn, 'startTs' | 'endTs'>;
 export type CompletedTurnParts =
@@ -206,7 +210,18 @@ export function pageTurnStreamParts(
       ...live,
     };
   }
-  return { kind: 'window', ...windowOf(trace, query, LIVE_WINDOW_SIZE), ...live };
+  const window = windowOf(trace, query, LIVE_WINDOW_SIZE);
+  return { kind: 'window', ...window, ...live, begunAt: beginnings([...live.todoParts, ...window.parts], events) };
+}
+
+function beginnings(parts: readonly AgentPart[], events: readonly TurnStreamEvent[]): Record<string, number> {
+  const messages = new Map(parts.map(({ id, messageID }) => [id, messageID]));
+  const begunAt: Record<string, number> = {};
+  for (const event of events) {
+    const message = messages.get(partIdOf(event));
+    if (message !== undefined) begunAt[message] ??= event.ts;
+  }
+  return begunAt;
 }
 
 export function completedTurnWindow(
@@ -232,11 +247,7 @@ export function touchedTraceParts(
   events: readonly TurnStreamEvent[],
   changedSince: number,
 ): AgentPart[] {
-  const touched = new Set(
-    events
-      .slice(Math.max(0, changedSince))
-      .map((event) => (event.kind === 'part.updated' ? event.part.id : event.partId)),
-  );
+  const touched = new Set(events.slice(Math.max(0, changedSince)).map(partIdOf));
   return trace.filter(({ id }) => touched.has(id));
 }
 

@@ -401,9 +401,14 @@ test('the working trace is read in windows, then only where it moved, also after
   await aMoment();
   await prompt(write, 'u1', 'Go');
   await aMoment();
+  const begun = Date.now();
   for (const id of ['a', 'b', 'c']) await stream(write, id, [id]);
   const window = await read({ limit: 2 });
   expect(window).toMatchObject({ kind: 'window', total: 3, start: 1, hasOlder: true });
+  expect(window).toHaveProperty(
+    'begunAt.c',
+    expect.toSatisfy((time: number) => time >= begun),
+  );
   expect(window.parts.map(({ id }) => id)).toEqual(['b-part', 'c-part']);
   expect((await read({ beforeId: 'b-part' })).parts.map(({ id }) => id)).toEqual(['a-part']);
 
