@@ -207,6 +207,17 @@ test('a scope that is made while a new thread is on its way is for that one, whi
   expect(await callsOf(page, 'scope:create')).toMatchObject([[expect.anything(), { name: 'Drivers' }]]);
 });
 
+test('a scope that is made from a thread at work is told to be there, and the thread stays', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Stop sending accepted');
+  await page.getByRole('banner').getByRole('button', { name: 'fix/webhook-retries' }).click();
+  await page.getByRole('menuitem', { name: 'New scope…' }).click();
+  await page.getByRole('dialog', { name: 'New scope' }).getByRole('textbox', { name: 'Name' }).fill('Drivers');
+  await page.keyboard.press('Enter');
+  await page.getByText('“Drivers” is there. This thread can move into it once its turn is over.').waitFor();
+  expect(await callsOf(page, 'thread:moveScope')).toEqual([]);
+});
+
 test('a new thread gets files of its own as it begins, and its message waits where they can’t be made', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Round invoice');

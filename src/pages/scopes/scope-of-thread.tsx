@@ -1,7 +1,7 @@
 import { GitBranch } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { scopeSwapRefusal } from '../../lib/workspace/scope-swap.ts';
-import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
+import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot, type ScopeBucket } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { useSelected } from '../state/store.ts';
@@ -16,7 +16,7 @@ const PROJECT_FOLDER = 'The project’s folder';
 /** Where the thread works, and the way to let it work elsewhere. */
 export function ScopeOfThread({ thread }: { thread: Thread }) {
   const workspace = useWorkspace();
-  const { projects, scopes, threads, navigation, composer } = workspace;
+  const { projects, scopes, threads, navigation, composer, notices } = workspace;
   const { projectId, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID } = thread;
   const board = useSelected(scopes.boards, (boards) => boards.get(projectId));
   const checkedOut = useSelected(projects.branches, (branches) => branches.get(projectId));
@@ -35,6 +35,14 @@ export function ScopeOfThread({ thread }: { thread: Thread }) {
     // A scope is one of its project.
     const meant = begun.projectId === projectId ? begun : thread;
     if (bucketId !== (meant.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID)) await threads.moveToScope(meant, bucketId);
+  };
+  const moveToNew = async ({ id, name }: ScopeBucket, whom: Promise<Thread>) => {
+    const meant = await whom;
+    const buckets = scopes.boards.get().get(projectId)?.buckets ?? [];
+    if (scopeSwapRefusal({ thread: threads.all.get().get(meant.id) ?? meant, targetBucketId: id, buckets }))
+      notices.add({ kind: 'info', message: `“${name}” is there. This thread can move into it once its turn is over.` });
+    else await moveTo(id, whom);
+    composer.current?.focus();
   };
   const entries: MenuEntry[] = [
     ...(board?.buckets ?? [])
@@ -70,7 +78,7 @@ export function ScopeOfThread({ thread }: { thread: Thread }) {
         <NewScope
           projectId={projectId}
           onClose={() => setMaking(null)}
-          onMade={(bucket) => void moveTo(bucket.id, making).then(() => composer.current?.focus())}
+          onMade={(bucket) => void moveToNew(bucket, making)}
         />
       )}
     </>
