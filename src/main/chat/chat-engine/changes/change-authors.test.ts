@@ -396,11 +396,12 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
     ['chapter.md?'],
   ],
   [
-    'a command that reckons the new name of a file',
+    'a command that reckons the new name of a file, and writes there',
     (scene) =>
-      scene.run('for f in *.md; do mv "$f" "$(echo "$f" | tr a-z A-Z)"; done', () =>
-        scene.move('chapter.md', 'CHAPTER.MD'),
-      ),
+      scene.run('for f in *.md; do new=$(echo "$f" | tr a-z A-Z); mv "$f" "$new"; echo >> "$new"; done', () => {
+        scene.remove('chapter.md');
+        scene.save('CHAPTER.MD');
+      }),
     ['CHAPTER.MD', 'chapter.md'],
   ],
   [

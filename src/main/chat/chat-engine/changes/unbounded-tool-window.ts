@@ -101,10 +101,13 @@ async function verify(host: ChatEngine, record: SessionRecord, window: ToolWindo
   const moved = [...watch.own].filter(
     ([path, at]) => at >= window.openedAt - HEARD_LATE_MS && at <= window.closedAt + HEARD_LATE_MS && !helped.has(path),
   );
-  const unnamed = moved.flatMap(([path]) => (sourcesAbove(window, path).length === 0 ? path : []));
-  await creditMatched(host, record, window, unnamed);
+  await creditUnnamed(
+    host,
+    record,
+    window,
+    moved.map(([path]) => path),
+  );
   if (isStale()) return;
-  creditMoved(record, window, unnamed, host.checkpointManager.movesBetween(opening, closing));
   const places = withFolders(moved.map(([path]) => path));
   // Whoever has written a file again since hides whether a command had done so before.
   const isHidden = (path: string) =>
@@ -128,32 +131,50 @@ async function verify(host: ChatEngine, record: SessionRecord, window: ToolWindo
 }
 
 /** As in `sed -i s/a/b/ *.md`. It can only be told from what came since where the turn had found the files. */
-async function creditMatched(
+async function creditUnnamed(
   { checkpointManager }: ChatEngine,
   record: SessionRecord,
-  { calls, changeSources, turnId }: ToolWindow,
-  paths: readonly string[],
+  window: ToolWindow,
+  changed: readonly string[],
 ): Promise<void> {
   const { projectId, threadId } = record;
-  const turn = paths.length > 0 ? await checkpointManager.getActive(projectId, threadId, paths) : null;
+  const { calls, changeSources, turnId } = window;
+  const isUnnamed = (path: string) => sourcesAbove(window, path).length === 0;
+  const turn = changed.some(isUnnamed) ? await checkpointManager.getActive(projectId, threadId, changed) : null;
   if (turn?.id !== turnId || record.activeTurnId !== turnId) return;
+  const { files } = turn.before;
+  const matched = Object.keys(files).filter(isUnnamed);
   for (const call of calls)
-    for (const path of recordToolChangeSources(record, call, Object.keys(turn.before.files)))
+    for (const path of recordToolChangeSources(record, call, matched))
       changeSources.set(path, record.changeSources?.get(path) ?? []);
+  creditMoved(record, window, changed, files);
 }
 
-/** As in `mv "$f" "$(date +%F) $f"`: the command names the old place, and only a shell could tell the new one. */
+/**
+ * As in `mv "$f" "$(date +%F) $f"`: only a shell could tell the new names, but the command has named the old ones, and as many
+ * files have come.
+ */
 function creditMoved(
   record: SessionRecord,
   { changeSources, toolIds }: ToolWindow,
-  paths: readonly string[],
-  moves: ReadonlyMap<string, string>,
+  changed: readonly string[],
+  found: Readonly<Record<string, unknown>>,
 ): void {
-  for (const path of paths) {
-    const sources = changeSources.get(moves.get(path) ?? '')?.filter(({ toolPartId }) => toolIds.has(toolPartId)) ?? [];
-    if (sources.length === 0 || changeSources.has(path)) continue;
-    changeSources.set(path, sources);
-    addSources(record, path, sources);
+  const isThere = (path: string) => timeOfFile(join(record.projectPath, path)) !== undefined;
+  const [came = [], left = []] = [true, false].map((isNew) =>
+    changed.filter((path) => path in found !== isNew && isThere(path) === isNew),
+  );
+  const moves = left.map((path) =>
+    changeSources
+      .get(path)
+      ?.find(({ toolPartId, command = '' }) => toolIds.has(toolPartId) && /\bmv\b[^;&|\n]*\$/.test(command)),
+  );
+  const [move] = moves;
+  if (!move || came.length !== moves.length || moves.includes(undefined)) return;
+  for (const path of came) {
+    if (changeSources.has(path)) continue;
+    changeSources.set(path, [move]);
+    addSources(record, path, [move]);
     (record.namedPaths ??= new Set()).add(path);
   }
 }
