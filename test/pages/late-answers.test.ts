@@ -36,6 +36,18 @@ test.each<{ what: string; channel: string; ask: (page: Page) => Promise<unknown>
       await page.getByRole('menuitem', { name: 'Open in the browser' }).click();
     },
   },
+  {
+    what: 'news of a file that could not be saved',
+    channel: 'projectFiles:save',
+    ask: async (page) => {
+      await page.evaluate(() => standIn.failing.set('projectFiles:save', 'The disk is full.'));
+      await page.getByRole('tab', { name: 'Files' }).click();
+      await page.getByRole('treeitem', { name: 'package.json' }).click();
+      await page.getByRole('textbox', { name: 'Text of package.json' }).fill('{}');
+      await message(page).fill('What is in it?');
+      await page.getByRole('main').getByRole('button', { name: 'Save it' }).click();
+    },
+  },
 ])('$what that comes late takes nobody from what they do by then', async ({ channel, ask }) => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');

@@ -19,9 +19,10 @@ export function UnseenText({ files, reader, id, hidden }: Props) {
   const unsaved = useSelected(files.all, () => someOf(files.unsaved()));
   if (!unsaved) return null;
   const save = async () => {
+    const hasGoneOn = navigation.watch();
     await files.saveAll();
-    // What met another text on the disk is shown with both.
-    if (files.unsaved().length > 0) navigation.openDock('files');
+    // What met another text on the disk is shown with both, but nobody's words go into a file that comes up under them.
+    if (files.unsaved().length > 0 && !hasGoneOn()) navigation.openDock('files');
   };
   const sentence = `${reader} does not see what you have not saved in ${unsaved}.`;
   return (
