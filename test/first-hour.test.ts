@@ -105,7 +105,20 @@ test(
       anthropic: { key: 'a-third-key' },
       openai: { key: 'sk-proj-4711' },
     });
+    // Nor is one of a provider that stands in no list.
+    model.answerOther = (path) => (path === '/v1/models' ? [200, { data: [{ id: 'aria-mini' }] }] : undefined);
+    await press(page, 'Change the key');
+    await dialog.getByLabel('API key').fill('key-of-aria');
+    await answer(page, 'Add it by its address');
+    await dialog.getByLabel('Address').fill(model.url);
+    await answer(page, 'Fetch its models and add it');
+    await dialog.waitFor({ state: 'detached' });
     await press(page, 'Another model…');
     await page.getByRole('option', { name: /^GPT/ }).first().waitFor();
+    await page.getByRole('option', { name: 'aria-mini' }).click();
+    model.decide = () => ({ text: 'They are closed.' });
+    await press(page, 'Try again');
+    await conversationIn(page).getByText('They are closed.').waitFor(PATIENCE);
+    expect(model.lastRequest.headers.authorization).toBe('Bearer key-of-aria');
   },
 );

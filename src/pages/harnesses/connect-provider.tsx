@@ -6,7 +6,9 @@ import type {
   OfferedProvider,
 } from '../../lib/types/providers/provider-account.ts';
 import { providerOfKeyIn, readApiKey } from '../../lib/providers/api-key.ts';
+import { AddProviderDialog } from '../providers/add-provider-dialog.tsx';
 import { sentenceOf } from '../state/notices.ts';
+import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
@@ -16,24 +18,35 @@ import type { Connection } from './harnesses.ts';
 
 /** Connects one of the providers that an agent knows, by a pasted key or the provider's own sign-in. */
 export function ConnectProvider({ harnessId, account: known, providerId: wantedId = '' }: Connection) {
-  const { api, harnesses, navigation, notices } = useWorkspace();
+  const { api, harnesses, notices } = useWorkspace();
+  const rows = useStore(harnesses.rows) ?? [];
   const offered = useAnswer(harnessId, () => api.invoke('providerAccounts:listOffered', harnessId));
   const [providerId, setProviderId] = useState(known?.providerId ?? wantedId);
   const [key, setKey] = useState('');
   const keyField = useRef<HTMLInputElement>(null);
   const [use, setUse] = useState('');
   const [isSigningIn, setIsSigningIn] = useState(false);
+  const [isByAddress, setIsByAddress] = useState(false);
   const provider = offered?.value?.find(({ id }) => id === providerId);
   /** A key may turn out to be for another provider, which is then connected beside it. */
   const account = known?.providerId && known.providerId !== providerId ? undefined : known;
   const close = () => harnesses.connecting.set(null);
-  const connected = () => {
-    notices.say(`${provider?.name} is connected.`);
+  const connected = (name = provider?.name) => {
+    notices.say(`${name} is connected.`);
     void harnesses.connected(harnessId);
   };
   if (provider && isSigningIn)
     return (
       <SignIn harnessId={harnessId} account={account} provider={provider} onConnected={connected} onClose={close} />
+    );
+  if (isByAddress)
+    return (
+      <AddProviderDialog
+        harnesses={rows.filter(({ id }) => id === harnessId)}
+        apiKey={key}
+        onAdded={({ name }) => connected(name)}
+        onClose={close}
+      />
     );
 
   /** The key that a provider has must not go without a word. */
@@ -119,18 +132,11 @@ export function ConnectProvider({ harnessId, account: known, providerId: wantedI
           )}
         </>
       )}
-      {offered?.value && !provider && (
+      {offered?.value && (
         <div className="line">
           Not in the list
           <span className="chosen">
-            <button
-              type="button"
-              className="plain"
-              onClick={() => {
-                close();
-                navigation.openSettings('providers');
-              }}
-            >
+            <button type="button" className="plain" onClick={() => setIsByAddress(true)}>
               Add it by its address
             </button>
           </span>

@@ -17,12 +17,13 @@ interface Props {
   harnesses: readonly HarnessDetectionRow[];
   /** What is known of it already. */
   known?: { name: string; address: string } | undefined;
+  apiKey?: string;
   onAdded: (provider: BaseUrlProvider) => void;
   onClose: () => void;
 }
 
 /** Fetching the models also tries the address and the key, before anything is kept. */
-export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props) {
+export function AddProviderDialog({ harnesses, known, apiKey = '', onAdded, onClose }: Props) {
   const providers = providersOf(useWorkspace());
   const unsaved = useUnsavedForm(`new provider ${known?.address ?? ''}`, {
     name: '',
@@ -33,7 +34,7 @@ export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props)
     ...known,
   });
   // Keys stand in these, and are written down nowhere but in the vault.
-  const [guarded, field] = useFields({ key: '', headers: '' });
+  const [guarded, field] = useFields({ key: apiKey, headers: '' });
   const form = { ...unsaved.form, ...guarded };
   const [fetching, setFetching] = useState(false);
   const isCancelled = useRef(false);
