@@ -133,8 +133,10 @@ export const ThreadItem = memo(function ThreadItem({
         onKeyDown={(event) => {
           const chord = chordOf(event, workspace.api.windowInfo.platform);
           if (chord === 'F2') setRenaming(true);
-          else if (chord === 'Delete') archive(event.currentTarget);
-          else if (list && (chord === MOVE_UP || chord === MOVE_DOWN))
+          else if (chord === 'Delete') {
+            // A key that is held would go on with the next thread.
+            if (!event.repeat) archive(event.currentTarget);
+          } else if (list && (chord === MOVE_UP || chord === MOVE_DOWN))
             void workspace.threads.step(thread, chord === MOVE_UP ? -1 : 1, list);
           else return;
           event.preventDefault();
