@@ -258,6 +258,10 @@ test('letters on the buttons below the message are written and choose nothing, a
   await hasFocus(message(page));
   expect(await message(page).inputValue()).toBe('Full words');
   expect(await rights.innerText()).toBe(before);
+
+  await page.getByRole('button', { name: /^(Send|Steer)$/ }).press('Enter');
+  await soon(() => message(page).inputValue()).toBe('');
+  await hasFocus(message(page));
 });
 
 test('Escape from the settings leaves the keyboard in the page behind them, also on the first one', async () => {
@@ -282,9 +286,12 @@ test('the threads are reached while none is open, and the focus stays among them
   await hasFocus(project.locator('.item').first());
   const first = () => project.locator('.item').first().getAttribute('data-line');
   const archived = await first();
-  await page.keyboard.press('Delete');
+  // A key that is held repeats itself. It doesn't go on with the next thread.
+  for (let held = 0; held < 4; held++) await page.keyboard.down('Delete');
+  await page.keyboard.up('Delete');
   await page.getByText('is archived').waitFor();
   await hasFocus(project.locator('.item').first());
+  expect(await callsOf(page, 'archive:set')).toHaveLength(1);
   // Before the notice goes, it can't be reached by Tab.
   await command(page, 'bring it back');
   await soon(first).toBe(archived);

@@ -114,6 +114,8 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
       className="composer"
       onSubmit={(event) => {
         event.preventDefault();
+        // Its button has nothing to do until more is written, and leaves the keyboard nowhere.
+        form.current?.querySelector('textarea')?.focus();
         send();
       }}
       onKeyDownCapture={typeForMessage}
