@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { MERGED_TURN } from './changes-fixtures.ts';
 import { PageHost } from './open-pages.ts';
-import { callsOf, open, soon, threads } from './steps.ts';
+import { callsOf, open, openFifth, soon, threads } from './steps.ts';
 
 let host: PageHost;
 beforeAll(async () => {
@@ -217,6 +217,18 @@ test('a plan tells which model its workers get, and who waits for a limit', asyn
   await page.getByText('The Sr. Engineer is paused').waitFor();
   await page.evaluate(() => standIn.changeThread('tls', { status: 'awaiting_approval' }));
   await page.getByText('The Sr. Engineer needs you').waitFor();
+});
+
+test('among the workers of a plan, one that ended without doing its task has no tick', async () => {
+  const page = await host.open({ scenario: 'planned' });
+  await page.evaluate(() => {
+    const task = standIn.world.plans['tls']?.assignment[0]?.content.tasks.find(({ id }) => id === 'a');
+    if (task) Object.assign(task, { status: 'failed', threadId: 'worker-a' });
+  });
+  await open(page, 'Rotate certificates');
+  await openFifth(page, 'Plan');
+  const worker = page.getByRole('region', { name: 'Workers' }).getByRole('button', { name: 'wrk-alder' });
+  await worker.getByRole('img', { name: 'Failed' }).waitFor();
 });
 
 test('a worker that waits stands below its lead, and what waits for the reader is answered on the rail', async () => {

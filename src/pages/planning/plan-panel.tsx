@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
 import type { EngineeringLifecycleStage } from '../../lib/types/planning/lifecycle.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isDedicatedAssignmentAuditorThread, isKeptSideChat, isPawnThread } from '../../lib/workspace/thread-roles.ts';
@@ -27,6 +28,7 @@ import {
   type StageState,
   STRAIGHT_TO_WORK,
 } from './stages.ts';
+import { faceOfTask } from './tasks.ts';
 import '../notes/notes.css';
 import './planning.css';
 
@@ -61,7 +63,7 @@ export function PlanPanel({ thread }: { thread: Thread }) {
       )}
       <Led thread={thread} />
       <Goal thread={thread} />
-      <Crew thread={thread} />
+      <Crew thread={thread} assignment={planned?.assignment} />
       <ThreadPlan thread={thread} />
     </div>
   );
@@ -204,8 +206,8 @@ const isAuditor = (thread: Thread): boolean =>
   thread.achievementRole === 'auditor' || isDedicatedAssignmentAuditorThread(thread);
 
 /** The threads that work for this one: its workers, the agents that it spawned, and its auditor. */
-function Crew({ thread }: { thread: Thread }) {
-  const { notices, threads } = useWorkspace();
+function Crew({ thread, assignment }: { thread: Thread; assignment: AssignmentPlan | null | undefined }) {
+  const { notices, threads, waiting } = useWorkspace();
   const { id, projectId } = thread;
   useEffect(() => void notices.attempt(() => threads.loadCrew({ id, projectId })), [notices, threads, id, projectId]);
   const key = useSelected(threads.all, (all) =>
@@ -214,6 +216,12 @@ function Crew({ thread }: { thread: Thread }) {
       .join(' '),
   );
   const all = useStore(threads.all);
+  const cards = useStore(waiting.cards);
+  // Who has ended its turn may have left its task undone.
+  const markOf = ({ id }: Thread) => {
+    const task = assignment?.content.tasks.find(({ threadId, status }) => threadId === id && status !== 'completed');
+    return !task || !assignment ? undefined : faceOfTask(task, assignment, { threads: all, cards, now: 0 }).mark;
+  };
   const crew = key ? crewOf(all, thread.id).toSorted((a, b) => b.lastActivity - a.lastActivity) : [];
   const groups = [
     { name: 'Workers', threads: crew.filter(({ assignmentRole }) => assignmentRole === 'worker') },
@@ -228,7 +236,7 @@ function Crew({ thread }: { thread: Thread }) {
     <section key={group.name} aria-label={group.name} className="crew">
       <h2>{group.name}</h2>
       {group.threads.map((each, index) => (
-        <ThreadItem key={each.id} thread={each} first={!index} open={false} explained />
+        <ThreadItem key={each.id} thread={each} mark={markOf(each)} first={!index} open={false} explained />
       ))}
     </section>
   ));

@@ -13,7 +13,7 @@ import type { ThreadHit } from '../state/thread-search.ts';
 import { isAtWork, type ThreadListKind } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
-import { Mark } from '../ui/mark.tsx';
+import { Mark, type MarkName } from '../ui/mark.tsx';
 import { ContextMenu } from '../ui/menu.tsx';
 import { RenameField } from '../ui/rename-field.tsx';
 import { useNow } from '../ui/use-now.ts';
@@ -28,6 +28,8 @@ const MINUTE = 60_000;
 interface Props {
   thread: Thread;
   open: boolean;
+  /** Where the list knows better than the thread how its work stands. */
+  mark?: MarkName | undefined;
   /** The list in which the reader can give the thread another place. */
   list?: ThreadListKind;
   /** Tab stops at the first line of a list, and at the open thread; arrows lead to the rest. */
@@ -71,6 +73,7 @@ function useKeyboardGoesOn(button: RefObject<HTMLElement | null>, threadId: stri
 export const ThreadItem = memo(function ThreadItem({
   thread,
   open,
+  mark,
   list,
   first = false,
   explained = false,
@@ -142,7 +145,7 @@ export const ThreadItem = memo(function ThreadItem({
           event.preventDefault();
         }}
       >
-        <Mark name={face.mark} />
+        <Mark name={mark ?? face.mark} />
         <span className="name">{name}</span>
         {thread.bookmarked ? (
           <Bookmark className="i kept" role="img" aria-label="Bookmarked" />
