@@ -182,14 +182,18 @@ test('a turn lasts as long as the agents that the agent started, and is one with
   expect(await agents()).toEqual(['aborted']);
 });
 
-test('a command that is stopped leaves nothing of its sandbox in the project', async () => {
-  model.script({ run: 'touch begun; sleep 60' });
-  await codex.send(session, 'Count');
-  const [{ id }] = (await allAsked(1)) as [PermissionRequest];
-  await codex.driver.replyPermission(home.project, id, 'once', undefined, session);
-  await waitFor(() => existsSync(join(home.project, 'begun')) || undefined);
-  await codex.driver.abort(home.project, session);
-  expect(existsSync(join(home.project, '.git'))).toBe(false);
+test('a command that a stop or a quit cuts off leaves nothing of its sandbox in the project', async () => {
+  const ends = [() => codex.driver.abort(home.project, session), async () => codex.driver.prepareForProcessCleanup()];
+  for (const [index, end] of ends.entries()) {
+    codex.events.length = 0;
+    model.script({ run: `touch begun-${index}; sleep 60` });
+    await codex.send(session, 'Count');
+    const [{ id }] = (await allAsked(1)) as [PermissionRequest];
+    await codex.driver.replyPermission(home.project, id, 'once', undefined, session);
+    await waitFor(() => existsSync(join(home.project, `begun-${index}`)) || undefined);
+    await end();
+    expect(existsSync(join(home.project, '.git'))).toBe(false);
+  }
 });
 
 test('an agent that the agent started goes on by itself when the user wants it', async () => {

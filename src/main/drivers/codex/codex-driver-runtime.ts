@@ -21,6 +21,7 @@ import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
 import { CodexNotifications } from './codex-notifications.ts';
 import { withoutProjectSettings } from './codex-project-trust.ts';
+import { removeSandboxFolders } from './codex-sandbox-folders.ts';
 import { openPartEvents, turnMessages } from './codex-turn-messages.ts';
 
 const CODEX_APP_SERVER_REQUEST_TIMEOUT_MS = 60_000;
@@ -239,7 +240,12 @@ export class CodexDriverRuntime {
   }
 
   prepareForProcessCleanup(): void {
-    for (const host of this.#driver.appServerHosts) this.stopAppServerHost(host, 'Reroruv is shutting down');
+    const { activeTurns, appServerHosts, hostsByProjectPath } = this.#driver;
+    const cutOff = [...hostsByProjectPath].flatMap(([projectPath, host]) =>
+      [...activeTurns.values()].flatMap((active) => (active.host === host ? { projectPath, active } : [])),
+    );
+    for (const host of appServerHosts) this.stopAppServerHost(host, 'Reroruv is shutting down');
+    for (const { projectPath, active } of cutOff) removeSandboxFolders(projectPath, active);
   }
 
   dispose(): void {

@@ -1,6 +1,3 @@
-import { lstatSync } from 'node:fs';
-import { rmdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { textOfParts } from '../../../lib/conversation/text-of-parts.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
@@ -13,13 +10,12 @@ import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
 import { type CodexInputItem, textInput } from './codex-driver-driver.ts';
 import { messageOf } from './codex-driver-runtime.ts';
+import { removeSandboxFolders } from './codex-sandbox-folders.ts';
 import { openPartEvents, turnMessages } from './codex-turn-messages.ts';
 
 /** A message that joins a turn of before has no beginning of its own. */
 const TURN_BEGIN_TIMEOUT_MS = 5_000;
 const TURN_IS_OVER = /no active turn to steer/i;
-/** Codex makes these for its sandbox where a project has none. Behind a command that it kills they stay, empty. */
-const SANDBOX_FOLDERS = ['.agents', '.aws', '.codex', '.git'];
 
 /** Which turns run on app servers, and how words join them and they are stopped. */
 export class CodexDriverTurns {
@@ -108,7 +104,7 @@ export class CodexDriverTurns {
     await this.#stopCommands(active).catch((error: unknown) =>
       this.#base.log.dev('Codex commands of a stopped turn could not be ended:', error),
     );
-    if (!(await runtime.hasCommands(active.host))) await removeSandboxFolders(projectPath, active);
+    if (!(await runtime.hasCommands(active.host))) removeSandboxFolders(projectPath, active);
     await runtime.finishAppServerTurn(active);
   }
 
@@ -197,15 +193,5 @@ export class CodexDriverTurns {
     const result = parseItem(item, completed, sessionId);
     if (result) this.#driver.units.driver.applyToSession(session, result);
     await this.#base.persistSession(session);
-  }
-}
-
-/** One that was there before stays, and one that has something in it. */
-async function removeSandboxFolders(projectPath: string, active: ActiveAppServerTurn): Promise<void> {
-  const began = turnMessages(active)[0]?.createdAt ?? Infinity;
-  for (const name of SANDBOX_FOLDERS) {
-    const path = join(projectPath, name);
-    const status = lstatSync(path, { throwIfNoEntry: false });
-    if (status && status.birthtimeMs >= began) await rmdir(path).catch(() => undefined);
   }
 }
