@@ -256,7 +256,7 @@ describe('files', () => {
     await page.getByRole('button', { name: 'Close the file' }).click();
     await page.getByRole('tab', { name: 'Git' }).click();
     await close();
-    await page.getByRole('button', { name: 'Save it' }).click();
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Save it' }).click();
     await page.getByText('It could not be saved. Stay to see why.').waitFor();
     await page.getByRole('button', { name: 'Stay' }).click();
     await page.getByRole('button', { name: 'Save mine' }).click();
