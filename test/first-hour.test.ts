@@ -110,6 +110,10 @@ test(
     await press(page, 'Change the key');
     await dialog.getByLabel('API key').fill('key-of-aria');
     await answer(page, 'Add it by its address');
+    await dialog.getByLabel('Address').waitFor();
+    // The keyboard goes on in the next dialog, not in the message behind it.
+    await page.keyboard.type('Aria');
+    expect(await dialog.getByLabel('Name').inputValue()).toBe('Aria');
     await dialog.getByLabel('Address').fill(model.url);
     await answer(page, 'Fetch its models and add it');
     await dialog.waitFor({ state: 'detached' });

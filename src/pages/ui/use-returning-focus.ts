@@ -21,9 +21,14 @@ export function useFocusBefore(): () => HTMLElement | boolean {
     if (activeElement !== body && !activeElement?.closest('[role="dialog"]')) return false;
     if (!(before instanceof HTMLElement) || before === body) return true;
     // What opened it may be gone with what was done in it, or goes a moment later, such as an offer to connect.
-    if (!before.isConnected) return placeInPage() ?? true;
-    requestAnimationFrame(followKeyboard);
-    return before;
+    const place = before.isConnected ? before : placeInPage();
+    if (!place) return true;
+    if (place === before) requestAnimationFrame(followKeyboard);
+    // The next dialog may have taken its place, and the keyboard, by then.
+    queueMicrotask(() => {
+      if (!document.activeElement?.closest('[role="dialog"]')) place.focus({ preventScroll: true });
+    });
+    return false;
   };
 }
 
