@@ -112,6 +112,18 @@ test('a new file that was moved or taken away since comes again only where someb
   expect(now()).toEqual([undefined, 'a', 'b', 'c', 'mine', undefined]);
 });
 
+test('a redo brings all back that the undo has changed, also where somebody had taken the last step back before', async () => {
+  write({ 'old.txt': 'old' });
+  await work('message', { 'a.txt': 'half', 'old.txt': undefined });
+  const last = await work('message', { 'a.txt': 'whole', 'old.txt': 'other' });
+  write({ 'a.txt': 'half', 'old.txt': undefined });
+  const done = { paths: ['a.txt', 'old.txt'], left: [] };
+  expect(await manager.undoTurn('p', 't', last, 'before')).toEqual(done);
+  expect(['a.txt', 'old.txt'].map(read)).toEqual([undefined, 'old']);
+  expect(await manager.undoTurn('p', 't', last, 'after')).toEqual(done);
+  expect(['a.txt', 'old.txt'].map(read)).toEqual(['whole', 'other']);
+});
+
 test('what was undone in a worker’s thread is undone in its lead’s, too, and doesn’t come again with that', async () => {
   write({ 'style.css': 'mine' });
   const place = { projectId: 'p', threadId: 'lead', projectPath: join(root, 'project') };

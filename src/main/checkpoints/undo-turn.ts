@@ -180,6 +180,8 @@ async function lookAt(
           : undefined;
       const isBackAlready = side === 'before' && !earlier && !refusal && !isAt(now, ways[0]);
       if (isBackAlready) back.add(path);
+      // An older part goes on from there.
+      else back.delete(path);
       if (isBackAlready && !ways[1]) missing.push(path);
       const reason =
         refusal === CHANGED_SINCE && unnamed.has(path)
