@@ -750,6 +750,15 @@ test('a terminal, which takes all other keys, says which leave it: those that th
   await keyboard.press('Alt+l');
   await hasFocus(message(page));
   await page.getByText('Alt L leaves it').waitFor({ state: 'hidden' });
+
+  // Once its program has ended, it takes none.
+  await keyboard.press('Alt+l');
+  await hasFocus(terminal);
+  const id = String((await callsOf(page, 'pty:create')).at(-1)?.[0]);
+  await page.evaluate((ended) => standIn.emit(`pty:exit:${ended}`, 0), id);
+  await page.getByText('ended', { exact: true }).waitFor();
+  await keyboard.press('Control+k');
+  await hasFocus(page.getByRole('combobox', { name: 'Search and commands' }));
 });
 
 test('Tab goes in and out in a text, and on where somebody only comes past', async () => {

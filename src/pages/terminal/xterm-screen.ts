@@ -63,8 +63,10 @@ export class XtermScreen implements TerminalScreen {
       }, REST_MS);
     });
     terminal.registerLinkProvider({ provideLinks: (line, answer) => answer(linksOf(terminal, line, opens)) });
+    // Whose program has ended takes no keys: Tab leads on, and all others are the window's again.
+    let hasEnded = false;
     terminal.attachCustomKeyEventHandler((event) => {
-      if (!isCopyChord(event)) return !isForWindow(event);
+      if (!isCopyChord(event)) return !hasEnded && !isForWindow(event);
       event.preventDefault();
       if (event.type === 'keydown' && terminal.hasSelection())
         void navigator.clipboard.writeText(terminal.getSelection());
@@ -76,6 +78,7 @@ export class XtermScreen implements TerminalScreen {
       // The process waits when the page can't follow: each piece is confirmed once it is drawn.
       api.on(`pty:data:${id}`, (text) => terminal.write(text, () => api.send('pty:ack', id, text.length))),
       api.on(`pty:exit:${id}`, (exitCode) => {
+        hasEnded = true;
         terminal.write(`\r\n\x1b[2m${exitCode === 0 ? 'Ended.' : `Ended with code ${exitCode}.`}\x1b[0m\r\n`);
         onEnd(exitCode);
       }),
