@@ -286,12 +286,19 @@ test('the threads are reached while none is open, and the focus stays among them
   await hasFocus(project.locator('.item').first());
   const first = () => project.locator('.item').first().getAttribute('data-line');
   const archived = await first();
+  await page.evaluate(() => standIn.failing.set('archive:set', 'Stop active work before archiving this item'));
+  await page.keyboard.press('Delete');
+  await page.getByText('Stop active work').waitFor();
+  // The next press must not archive another one instead.
+  await hasFocus(project.locator('.item').first());
+  await page.evaluate(() => standIn.failing.delete('archive:set'));
+  const refused = (await callsOf(page, 'archive:set')).length;
   // A key that is held repeats itself. It doesn't go on with the next thread.
   for (let held = 0; held < 4; held++) await page.keyboard.down('Delete');
   await page.keyboard.up('Delete');
   await page.getByText('is archived').waitFor();
   await hasFocus(project.locator('.item').first());
-  expect(await callsOf(page, 'archive:set')).toHaveLength(1);
+  expect(await callsOf(page, 'archive:set')).toHaveLength(refused + 1);
   // Before the notice goes, it can't be reached by Tab.
   await command(page, 'bring it back');
   await soon(first).toBe(archived);

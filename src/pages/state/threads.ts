@@ -464,10 +464,13 @@ export class Threads {
     });
   }
 
-  async archive(thread: Thread): Promise<void> {
+  /** Answers whether it is archived: none goes whose agent is at work. */
+  async archive(thread: Thread): Promise<boolean> {
     const { id, title } = thread;
     const item = { kind: 'thread', id, told: `“${title}” is archived.` } as const;
-    if (await archive(this.#api, this.#notices, item, () => this.restore(thread))) this.#forget(id);
+    const isArchived = await archive(this.#api, this.#notices, item, () => this.restore(thread));
+    if (isArchived) this.#forget(id);
+    return isArchived;
   }
 
   /** Answers whether it is back. The step helps where something else has to come back first. */

@@ -99,9 +99,11 @@ export const ThreadItem = memo(function ThreadItem({
   const [renaming, setRenaming] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
   useKeyboardGoesOn(button, thread.id);
-  const archive = (line: HTMLElement) => {
-    lineBeside(line)?.focus();
-    void workspace.threads.archive(thread);
+  const archive = async (line: HTMLElement) => {
+    const next = lineBeside(line);
+    next?.focus();
+    // Whoever presses again where it was refused means the same thread.
+    if (!(await workspace.threads.archive(thread)) && document.activeElement === next) line.focus();
   };
 
   if (renaming) {
@@ -138,7 +140,7 @@ export const ThreadItem = memo(function ThreadItem({
           if (chord === 'F2') setRenaming(true);
           else if (chord === 'Delete') {
             // A key that is held would go on with the next thread.
-            if (!event.repeat) archive(event.currentTarget);
+            if (!event.repeat) void archive(event.currentTarget);
           } else if (list && (chord === MOVE_UP || chord === MOVE_DOWN))
             void workspace.threads.step(thread, chord === MOVE_UP ? -1 : 1, list);
           else return;
