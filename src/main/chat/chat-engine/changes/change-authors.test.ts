@@ -405,6 +405,15 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
     ['CHAPTER.MD', 'chapter.md'],
   ],
   [
+    'a command that moves a file out of the project while the user makes one',
+    (scene) =>
+      scene.run('for f in *.md; do mv "$f" "/var/old/$(date +%F) $f"; done', () => {
+        scene.remove('chapter.md');
+        scene.save('letter.md');
+      }),
+    ['chapter.md', 'letter.md?'],
+  ],
+  [
     'a command of the agent, and then the user',
     async (scene) => {
       await scene.run('echo > chapter.md', () => scene.save('chapter.md', 'by the agent'));

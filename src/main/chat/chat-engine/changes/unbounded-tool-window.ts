@@ -10,6 +10,11 @@ import { addSources, recordToolChangeSources, scanLivePathsAfterTool } from './t
 import { selfFamilyThreadIds, liveForeignClaimedPaths } from './turn-claims.ts';
 import { followBackgroundWork, helpersPaths, lookAround, rivalTest } from './turn-watch.ts';
 
+/** With a name that only a shell could tell. */
+const MOVE = /\bmv\b[^;&|\n]*\$/;
+/** A place elsewhere to which a command may move files, or that it gives a name first. */
+const ELSEWHERE = /(?:=|\bmv\b[^;&|\n]*\s)["']?(?:\/\w+(?:[/\s"';)]|$)|~|\.\.\/|\$\{?(?:HOME|TMPDIR)\b|\$\(mktemp)/;
+
 interface ToolWindow {
   turnId: string;
   opening: Promise<ProjectFingerprint | undefined>;
@@ -164,10 +169,11 @@ function creditMoved(
   const [came = [], left = []] = [true, false].map((isNew) =>
     changed.filter((path) => path in found !== isNew && isThere(path) === isNew),
   );
+  const isWithin = (command: string) => !ELSEWHERE.test(command.replaceAll(record.projectPath, '.'));
   const moves = left.map((path) =>
     changeSources
       .get(path)
-      ?.find(({ toolPartId, command = '' }) => toolIds.has(toolPartId) && /\bmv\b[^;&|\n]*\$/.test(command)),
+      ?.find(({ toolPartId, command = '' }) => toolIds.has(toolPartId) && MOVE.test(command) && isWithin(command)),
   );
   const [move] = moves;
   if (!move || came.length !== moves.length || moves.includes(undefined)) return;
