@@ -30,8 +30,13 @@ test('a match is shown and reached also far along its line, in the order of the 
     expect((await find('CRÈME')).locations?.map(({ line }) => line)).toEqual([1, 2]);
     writeFileSync(join(folder, 'school.txt'), 'école');
     expect((await find('école'.normalize('NFD'))).locations?.map(({ path }) => path)).toEqual(['school.txt']);
-    mkdirSync(join(folder, '.github'));
-    writeFileSync(join(folder, '.github/ci.yml'), 'runs-on: ubuntu');
+    for (const [made, name] of [
+      ['.github', 'ci.yml'],
+      ['.venv', 'platform.py'],
+    ] as const) {
+      mkdirSync(join(folder, made));
+      writeFileSync(join(folder, made, name), 'runs-on: ubuntu');
+    }
     writeFileSync(join(folder, 'log.csv'), `${'1,2\n'.repeat(600_000)}ubuntu`);
     expect((await find('ubuntu')).locations?.map(({ path }) => path)).toEqual(['.github/ci.yml', 'log.csv']);
     // Its one line is more than can be read, and hides nothing that smaller files hold.

@@ -6,6 +6,7 @@ import { cutText, lastText } from '../../lib/text-bounds.ts';
 import type { IdeAnswer, IdeLocation, IdeRequest } from '../../lib/types/ide.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { runProgram } from '../base/run-program.ts';
+import { BUILT_FOLDERS } from '../git/ignored-work.ts';
 import { MAX_BYTES } from './limits.ts';
 
 const TIMEOUT_MS = 5_000;
@@ -32,9 +33,9 @@ export async function grep(
     ...(caseSensitive ? [] : ['--ignore-case']),
     // One more says that there are more.
     `--max-count=${MAX_HITS_OF_FILE + 1}`,
-    // Workflows and settings begin with a dot.
+    // Workflows and settings begin with a dot. So does what tools fetch, whose thousands of lines would come before them.
     '--hidden',
-    '--glob=!.git',
+    ...[...BUILT_FOLDERS].flatMap((name) => (name.startsWith('.') ? `--glob=!${name}` : [])),
     '--glob=!.tdl/**',
     // An accent may be stored by itself, which nobody sees.
     ...['NFC', 'NFD'].map((form) => `--regexp=${patternOf(query.normalize(form))}`),
