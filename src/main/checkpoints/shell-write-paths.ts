@@ -285,7 +285,7 @@ function expand(word: string, shell: Shell): string[] {
 /** What `${name#start}`, `${name%end}` or `${name/this/that}` makes of a value. */
 function edited(value: string, sign: string, rest: string): string {
   const isReplaced = sign.startsWith('/');
-  const [, looked = '', put = ''] = (isReplaced && /^((?:\\.|[^\\/])+)\/(.*)$/s.exec(rest)) || [rest, rest];
+  const [, looked = '', put = ''] = (isReplaced && /^((?:\\.|[^\\/]|^\/(?=\/))*)\/(.*)$/s.exec(rest)) || [rest, rest];
   const pattern = patternSource(looked, sign === '#' ? '.*?' : '.*');
   const kept = sign === '%' ? '.*' : sign === '%%' ? '.*?' : '';
   const start = /#|^%/.test(sign) ? '^' : '';

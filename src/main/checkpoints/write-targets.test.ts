@@ -79,6 +79,7 @@ describe('a command is read as shells and interpreters run it', () => {
     'rm [!b-z].txt; cp b.txt "[ab].txt"; cd web; for f in [a-b].t?t; do mv "$f" "1${f#[a-c]}"; done',
     'old=txt new=md; for f in *.$old; do g="${f// /_}"; mv "$f" "${g/$old/$new}"; done',
     'cd web; for f in src/app.txt a.txt; do n="${f##*/}"; cp "$f" "../${n%.*}.md"; mv "$f" ..; done',
+    'for f in a.txt web/a.txt; do cp "$f" "${f////-}.old"; mv "$f" "${f/%/.md}"; done; f=b.txt; mv $f "${f/#/1-}"',
     'find web -delete',
     'mv *.txt web/src',
     'cd web && cp *.txt src/; d=src; gzip "$d"/ap*.txt',
