@@ -628,6 +628,13 @@ describe('messages', () => {
     await page.keyboard.press('Alt+PageDown');
     await soon(() => below('Line 22')).toBeLessThan(60);
     await page.locator('body > .spoken', { hasText: 'Line 22 Line 23' }).waitFor({ state: 'attached' });
+    // Whoever was at a button there comes along, to those of this message.
+    const copy = page.getByRole('main').getByRole('button', { name: 'Copy the answer' }).first();
+    await copy.evaluate((button) => button.focus({ preventScroll: true }));
+    await page.keyboard.press('Alt+PageDown');
+    await page.locator('article:focus', { hasText: 'Line 24' }).waitFor();
+    await page.keyboard.press('Alt+PageUp');
+    await page.locator('article:focus', { hasText: 'Line 22' }).waitFor();
     // Whoever looks away for a moment is not led on.
     await page.keyboard.press('Control+,');
     await page.getByRole('button', { name: 'General' }).waitFor();

@@ -169,7 +169,7 @@ export function TurnList({
 /** The question that was scrolled past hangs over the next line, so each line is drawn above the one below it. */
 function Line({ style, index, children, ref }: CustomItemComponentProps) {
   return (
-    <div ref={ref} style={{ ...style, zIndex: 100_000 - index }}>
+    <div ref={ref} data-line={index} style={{ ...style, zIndex: 100_000 - index }}>
       {children}
     </div>
   );

@@ -12,6 +12,21 @@ import type { Row } from './turn-list.tsx';
 /** Where much is drawn anew, a busy window needs this long until all lines have their true heights. */
 const AIM_MS = 5_000;
 
+/** Whoever is among the messages with the keyboard goes along: Tab then leads to what can be done with this one. */
+function enterLine(scroller: HTMLElement, index: number): void {
+  const since = Date.now();
+  const look = (): void => {
+    const { activeElement, body } = document;
+    if ((activeElement !== body && !scroller.contains(activeElement)) || Date.now() - since > AIM_MS) return;
+    const turn = scroller.querySelector<HTMLElement>(`[data-line="${index}"] > article`);
+    if (!turn) return void requestAnimationFrame(look);
+    turn.tabIndex = -1;
+    turn.focus({ preventScroll: true });
+    turn.addEventListener('blur', () => turn.removeAttribute('tabindex'), { once: true });
+  };
+  look();
+}
+
 interface Reader {
   scroller: RefObject<HTMLElement | null>;
   list: RefObject<VirtualizerHandle | null>;
@@ -64,6 +79,7 @@ export function useJumps(
     const isInQuestion = foundPlaces(turn?.ask?.text ?? '', query).length > 0;
     const index = holding < 0 || isInQuestion ? found.index : holding;
     view.scrollToIndex(index, { align: 'start' });
+    if (scroller.current?.contains(document.activeElement)) enterLine(scroller.current, index);
     if (turn) notices.say(heardTurn(turn, said), 'shown message');
     const since = Date.now();
     aim.current = { id: rows[index]?.stretch.id ?? '', above: 0, since };

@@ -8,13 +8,13 @@ import { isComposing } from '../ui/compositions.ts';
 import { TEXT_FIELDS } from '../ui/text-fields.ts';
 
 /**
- * A button that goes as it is pressed, such as "Stop" or that of a notice, leaves the keyboard nowhere. What is typed or
- * pasted then is for the open dialog, else for the agent.
+ * A button that goes as it is pressed, such as "Stop" or that of a notice, leaves the keyboard nowhere, and one of the keys
+ * that go through the conversation on a message. What is typed or pasted then is for the open dialog, else for the agent.
  */
 function typeSomewhere({ composer }: Workspace, event: KeyboardEvent): void {
   const isTyping =
     event.key.length === 1 && !event.altKey && (!(event.ctrlKey || event.metaKey) || keyOf(event) === 'v');
-  if (!isTyping || document.activeElement !== document.body) return;
+  if (!isTyping || !document.activeElement?.matches('body, article')) return;
   const dialog = [...document.querySelectorAll('.dialog[data-open], .palette')].at(-1);
   if (dialog) dialog.querySelector<HTMLElement>(TEXT_FIELDS)?.focus();
   else composer.current?.focus();
