@@ -730,6 +730,9 @@ test('the dock is reached, left and called back by keys', async () => {
   await text.click();
   await keyboard.press('Control+Shift+L');
   await hasFocus(message(page));
+  // Back to the text, not to the tree above it.
+  await keyboard.press('Control+Shift+L');
+  await hasFocus(text);
 });
 
 test('a terminal, which takes all other keys, says which leave it: those that the reader chose', async () => {

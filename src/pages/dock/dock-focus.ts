@@ -1,5 +1,6 @@
 import type { DockTabId } from '../state/places.ts';
 import type { Workspace } from '../state/workspace.ts';
+import { TEXT_FIELDS } from '../ui/text-fields.ts';
 import { typeAhead } from '../ui/type-ahead.ts';
 
 /** What somebody works with in a panel. */
@@ -70,11 +71,16 @@ export function goOnInDock(change: () => void): void {
     });
 }
 
+/** Whoever crosses over from the message goes on writing there. */
+export function noteField({ dockField }: Workspace, focused: HTMLElement): void {
+  dockField.current = focused.matches(TEXT_FIELDS) ? focused : null;
+}
+
 /** Between the message and the dock, which opens for it. */
-export function crossOver({ navigation, composer }: Workspace): void {
+export function crossOver({ navigation, composer, dockField }: Workspace): void {
   if (!isInDock()) {
     navigation.openDock();
-    return enterDock();
+    return dockField.current?.checkVisibility() ? dockField.current.focus() : enterDock();
   }
   // There it lies over the message.
   if (navigation.floats.get()) navigation.back();

@@ -8,7 +8,7 @@ import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { Tabs } from '../ui/tabs.tsx';
 import { useKeys } from '../ui/use-keys.ts';
-import { closingDock, enterDock } from './dock-focus.ts';
+import { closingDock, enterDock, noteField } from './dock-focus.ts';
 
 interface ShownDock extends DockProps {
   tab: DockTab;
@@ -95,11 +95,18 @@ function Seats({ tab, tabs, thread, open }: ShownDock) {
 }
 
 export function Dock() {
+  const workspace = useWorkspace();
   const dock = useDock();
   if (!dock) return null;
   const { tab, thread, open } = dock;
   return (
-    <aside id="dock" className="dock" role="tabpanel" aria-label={tab.name}>
+    <aside
+      id="dock"
+      className="dock"
+      role="tabpanel"
+      aria-label={tab.name}
+      onFocus={({ target }) => noteField(workspace, target)}
+    >
       <tab.Panel key={tab.id} thread={thread} open={open} />
     </aside>
   );

@@ -98,6 +98,8 @@ export class Workspace {
   readonly open = new Store<OpenThread | null>(null);
   /** The composer, while it is on the screen. */
   readonly composer = createRef<ComposerHandle>();
+  /** Where the reader wrote last in the dock, unless they went on to something else there. */
+  readonly dockField = createRef<HTMLElement>();
   readonly api: PageApi;
   readonly features: FeatureSet;
   /** Where a new thread is being made, and how often the reader had turned to a conversation when they last asked for it. */
