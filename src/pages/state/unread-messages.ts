@@ -28,8 +28,11 @@ export class UnreadMessages {
 
   /** The words go back to where they were written, in front of what stands there now. */
   async takeBack(thread: Thread, message: AgentMessage): Promise<void> {
-    if ((await this.#bringBack(thread, message)) === false)
-      this.#workspace.notices.add({ kind: 'info', message: 'The agent has read it already.' });
+    const { composer, navigation, notices } = this.#workspace;
+    const hasGoneOn = navigation.watch();
+    const isBack = await this.#bringBack(thread, message);
+    if (isBack === false) notices.add({ kind: 'info', message: 'The agent has read it already.' });
+    else if (isBack && !hasGoneOn()) composer.current?.focus();
   }
 
   /** False when it is too late. */
