@@ -32,6 +32,11 @@ test('what stays has its name where only some of it can be forced, and what went
     'Bring the old versions back anyway',
   ]);
   expect(anywayInWords({ ...question, left: left.slice(0, 1) }, ['new.md'])).toBe('Remove it anyway');
+  const redo = { ...question, side: 'after' } as const;
+  expect([['new.md'], ['gone.md']].map((changed) => anywayInWords(redo, changed))).toEqual([
+    'Bring the later version of new.md back anyway',
+    'Remove gone.md anyway',
+  ]);
   expect(doneAgainInstead(question)).toEqual(['gone.md']);
   expect(doneAgainInstead({ ...question, paths: ['new.md'] })).toEqual([]);
 });

@@ -42,10 +42,11 @@ export function anywayInWords({ side, turn, left }: UndoQuestion, changed: reado
   const isOne = changed.length === 1;
   const some = changed.length < left.length && (isOne ? nameOf(first) : count(changed.length, 'file'));
   const version = `${isOne ? 'version' : 'versions'}${some ? ` of ${some}` : ''}`;
-  if (side === 'after') return `Bring the later ${version} back anyway`;
   const all = new Set(changed);
-  const hadNone = turn.changes.every(({ path, kind }) => kind === 'created' || !all.has(path));
-  return hadNone ? `Remove ${some || (isOne ? 'it' : 'them')} anyway` : `Bring the old ${version} back anyway`;
+  const none = side === 'before' ? 'created' : 'deleted';
+  const hadNone = turn.changes.every(({ path, kind }) => kind === none || !all.has(path));
+  if (hadNone) return `Remove ${some || (isOne ? 'it' : 'them')} anyway`;
+  return `Bring the ${side === 'before' ? 'old' : 'later'} ${version} back anyway`;
 }
 
 /** What stays keeps a turn from being wholly undone, and its button from doing the rest again. */
