@@ -149,6 +149,9 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
     expect(await service.leftBy('s2', 'other', [], 61_000), 'long before').toBe('service');
     running = [process_(30, 1, 'codex app-server', 0), process_(31, 30, 'npx tsc -w', 60_500)];
     expect(await service.leftBy('s2', 'other', []), 'what never ends by itself').toBe('service');
+    // It writes nothing by itself.
+    running = [process_(16, 1, 'java -cp gradle.jar org.gradle.launcher.daemon.bootstrap.GradleDaemon 9.2', 60_500)];
+    expect(await service.leftBy('s2', 'other', [command])).toBeUndefined();
     running = [];
     expect(await service.leftBy('s2', 'other', [])).toBeUndefined();
   });

@@ -196,9 +196,10 @@ export class AgentProcessService {
     }
     for (const process of this.#startedFor(threadId, !hasOwnHarness))
       if (wasStartedThen(process)) process.leftBy ??= threadId;
-    if (!isAnyLeft()) return undefined;
-    const trees = this.#leftAtTop()
-      .filter((each) => each.threadId === threadId && startOf(each) >= since)
+    const left = this.#leftAtTop().filter((each) => each.threadId === threadId);
+    if (left.length === 0) return undefined;
+    const trees = left
+      .filter((each) => startOf(each) >= since)
       .map((each) => [each, ...(this.latest?.descendantsOf(each.pid) ?? [])]);
     const ports = await this.detectPorts(trees.flat().map(({ pid }) => pid));
     const serves = ({ pid, command }: Pick<Recorded, 'pid' | 'command'>): boolean =>
