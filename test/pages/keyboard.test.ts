@@ -163,6 +163,15 @@ test('what is typed once a button has gone with what it closed is for the agent'
   await notice.click();
   await page.keyboard.type('c');
   await soon(() => message(page).inputValue()).toBe('abc');
+  await page.keyboard.press('Control+,');
+  const search = page.getByLabel('Search settings');
+  await search.fill('d');
+  await tell();
+  await notice.click();
+  await page.keyboard.type('e');
+  await soon(() => search.inputValue()).toBe('de');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
 
   // A failure stays until it is closed, also over a terminal that takes all keys.
   await page.evaluate(() => standIn.emit('app:toast', { type: 'error', message: 'It failed.' }));

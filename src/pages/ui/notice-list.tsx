@@ -147,7 +147,13 @@ function NoticeRow({ notice }: { notice: Notice }) {
         {also && <div className="answers">{buttons}</div>}
       </div>
       {!also && buttons}
-      <IconButton label="Close" icon={X} onClick={() => notices.dismiss(id)} />
+      {/* Whoever clicks it goes on with what they were writing. */}
+      <IconButton
+        label="Close"
+        icon={X}
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={() => notices.dismiss(id)}
+      />
     </div>
   );
 }
