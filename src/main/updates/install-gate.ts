@@ -227,12 +227,11 @@ export class InstallGate {
     clearTimeout(this.#watchdog);
   }
 
-  /** The user stays: as if the install had never been handed over. */
+  /** The user stays: the update waits for the next quit, as if it had never been handed over. */
   declined(): void {
     if (!this.#dispatched) return;
     const { client, records, status, updateState } = this.#with;
     this.#endDispatch();
-    client.abandonInstall?.();
     this.#hooks?.end();
     this.#transferAttempts = 0;
     this.#pending = false;
@@ -244,8 +243,13 @@ export class InstallGate {
       'failed to clear the declined pending install',
     );
     Logger.info('Updater: install declined at the close prompt; the update stays downloaded');
-    if (status().availableVersion === undefined) updateState({ state: 'idle', blockedReason: undefined });
-    else updateState({ state: 'downloaded', downloadProgress: 100, blockedReason: undefined });
+    if (status().availableVersion === undefined) {
+      client.abandonInstall?.();
+      updateState({ state: 'idle', blockedReason: undefined });
+      return;
+    }
+    updateState({ state: 'downloaded', downloadProgress: 100, blockedReason: undefined });
+    this.#prepareForQuit();
   }
 
   /** A failure while the app should be ending; false when none is being installed. */

@@ -231,18 +231,19 @@ test('an open editor holds an update until the user installs it', async () => {
   await updater.stop();
 });
 
-test('a declined close keeps the download, and the next start counts no failure', async () => {
+test('a declined close leaves the install to the next quit, and the next start counts no failure', async () => {
   const updater = launch();
   await updater.checkForUpdates();
   await expect.poll(() => client.installs.length).toBe(1);
   updater.installs.declined();
   expect(updater.status).toMatchObject({ state: 'downloaded', downloadProgress: 100 });
+  expect(client.installsOnQuit).toBe(true);
   await updater.stop();
-  expect([await records.dispatch(), await records.pendingInstall(), await records.failure()]).toEqual([
-    null,
-    undefined,
-    null,
-  ]);
+  const renewed = launch('2.0.0');
+  renewed.start();
+  await expect.poll(() => records.dispatch()).toBe(null);
+  await renewed.stop();
+  expect([await records.pendingInstall(), await records.failure()]).toEqual([undefined, null]);
 });
 
 test('an install that did not happen is not tried again by itself, and its file goes after the third time', async () => {
