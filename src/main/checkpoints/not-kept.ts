@@ -75,6 +75,9 @@ export function mayHoldLost({ path, kind, after }: CheckpointChange, lost: NotKe
 /** What stays of a name when it is written in another encoding. Odd bytes stand as numbers. */
 const plainLettersOf = (path: string): string => basename(path).replaceAll(/\uFFFD..|\P{ASCII}/gu, '');
 
+/** What was copied and is gone from its old place was as good as moved. The copy is as young as what the turn made. */
+const COPY = /\bcp(?= )/g;
+
 /**
  * Where each file of the user's lay before the turn moved it into the project, if it is not there any more: no undo brings it
  * back to that place. What the turn had made itself is younger, or comes from a folder for temporary files.
@@ -89,8 +92,8 @@ export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => s
     const known = read.get(command);
     if (known) return known;
     // A pattern is kept as it stands.
-    const plain = command.replace(/[*?]/g, String.raw`\$&`);
-    const places = /\bmv\b/.test(command) ? shellWrites(plain, projectRoot) : [];
+    const plain = command.replace(/[*?]/g, String.raw`\$&`).replace(COPY, 'mv');
+    const places = /\bmv\b/.test(plain) ? shellWrites(plain, projectRoot) : [];
     read.set(command, places);
     return places;
   };
@@ -107,18 +110,23 @@ export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => s
       .flatMap(({ command = '', window }, at) => {
         // What was written after its move tells no more how old it is.
         const isWrittenSince = at < sources.length - 1 || mtimeMs > (window?.endedAt ?? Infinity);
-        return isOlder(mtimeMs) || isWrittenSince ? [movedBy(command)] : [];
+        const mayBeOlder = isOlder(mtimeMs) || isWrittenSince;
+        return mayBeOlder || command.search(COPY) !== -1 ? [{ places: movedBy(command), mayBeOlder }] : [];
       })
-      .flatMap((places) =>
-        places.flatMap((place, at) => {
+      .flatMap(({ places, mayBeOlder }) => {
+        const outside = places.filter((place) => !isInside(projectRoot, place));
+        const named = outside.filter((place) => basename(place) === name);
+        if (named.length > 0) return named;
+        return outside.flatMap((place) => {
           if (/[*?]/.test(basename(place))) return matchesGlob(name, basename(place)) ? join(dirname(place), name) : [];
           // What moves goes to the place before it, and a folder of several to one of those.
+          const at = places.indexOf(place);
           const targets = extname(place) === '' ? places : places.slice(Math.max(at - 1, 0), at);
-          const isFrom = extname(place) === extname(path) || targets.some((target) => isInside(target, file));
-          return isFrom ? place : [];
-        }),
-      )
-      .find((place) => ![projectRoot, tmpdir()].some((folder) => isInside(folder, place)) && !existsSync(place));
+          const isAlike = mayBeOlder && extname(place) === extname(path);
+          return isAlike || targets.some((target) => isInside(target, file)) ? place : [];
+        });
+      })
+      .find((place) => !isInside(tmpdir(), place) && !existsSync(place));
   };
 }
 

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import {
+  cpSync,
   appendFileSync,
   chmodSync,
   closeSync,
@@ -482,6 +483,9 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
     'meeting.txt',
     'parts.csv',
     'stock.csv',
+    'songs.txt',
+    'words.txt',
+    'kept.txt',
     'tmp/old.jpg',
   ])
     writeFileSync(join(root, path), path);
@@ -509,6 +513,18 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
     const state = { status: 'completed', input: { command: `mv ${written} ${path}` } } as const;
     changeSources.set(path, [fileChangeSource({ ...part, state })!]);
   }
+  // Copied, and then deleted where they lay.
+  const copy = fileChangeSource({
+    id: 'copy',
+    messageID: 'm',
+    callID: 'copy',
+    tool: 'bash',
+    state: { status: 'completed', input: { command: 'cp ~/songs.txt ~/words.txt ~/kept.txt . && ls > list.txt' } },
+  })!;
+  for (const name of ['songs.txt', 'words.txt', 'kept.txt']) cpSync(join(root, name), at(name));
+  write({ 'list.txt': 'songs.txt' });
+  for (const name of ['songs.txt', 'words.txt']) rmSync(join(root, name));
+  for (const name of ['songs.txt', 'words.txt', 'kept.txt', 'list.txt']) changeSources.set(name, [copy]);
   mkdirSync(at('lists'));
   renameSync(at('stock.csv'), at('lists/stock.csv'));
   const again = fileChangeSource({
@@ -534,7 +550,7 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
   const leftOf = (what: string) => `it may be all that is left of ${what}`;
   const { paths, left } = await manager.undoTurn('p', 't', id, 'before');
   expect([paths, left]).toEqual([
-    ['made.jpg', 'old.jpg'],
+    ['kept.txt', 'list.txt', 'made.jpg', 'old.jpg'],
     [
       { path: 'album/eve.jpg', reason: leftOf('a folder that was moved there') },
       { path: 'boat.jpg', reason: leftOf(join(root, 'Pictures/new.jpg')) },
@@ -543,7 +559,9 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
       { path: 'meeting.md', reason: leftOf(join(root, 'meeting.txt')) },
       { path: 'papers/plan.md', reason: leftOf(join(root, 'Papers')) },
       { path: 'parts.csv', reason: leftOf(join(root, 'parts.csv')) },
+      { path: 'songs.txt', reason: leftOf(join(root, 'songs.txt')) },
       { path: 'team.jpg', reason: leftOf(join(root, 'Pictures/ada.jpg')) },
+      { path: 'words.txt', reason: leftOf(join(root, 'words.txt')) },
     ],
   ]);
   expect((await manager.undoTurn('p', 't', id, 'before', { paths: ['team.jpg', 'boat.jpg'] })).paths).toEqual([
