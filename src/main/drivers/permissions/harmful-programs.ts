@@ -214,13 +214,17 @@ export const SENDS: Rules = {
   git: ['send-email', '-c=url.*', 'config ** url.*insteadof *'],
 };
 
-/** What changes from then on the files or commits of all the user's projects, or takes away what is set for them. */
+/** What changes from then on how all the user's projects are kept or run, or takes away what is set for them. */
 export const CHANGES_SETTINGS: Rules = {
   git: [
-    'config ** --global|--system core.autocrlf|core.eol|core.filemode|core.ignorecase|core.excludesfile|core.attributesfile|commit.gpgsign|pull.rebase|pull.ff|merge.ff|push.default|core.editor|sequence.editor *',
+    'config ** --global|--system core.autocrlf|core.eol|core.filemode|core.ignorecase|core.excludesfile|core.attributesfile|commit.gpgsign|commit.template|pull.rebase|pull.ff|merge.ff|push.default|core.editor|sequence.editor *',
     'config --global|--system --unset*|--remove-section|--rename-section',
     'config unset|remove-section|rename-section --global|--system',
   ],
+  // Which version of a language all projects get that name none.
+  nvm: ['alias default *'],
+  'fnm rustup sdk': ['default *'],
+  'pyenv rbenv nodenv asdf': ['global *'],
 };
 
 /** What lets somebody in, runs by itself from now on, or works without this app's questions. */
