@@ -4,7 +4,7 @@ import type { LeftFile } from '../../lib/types/turn-undo.ts';
 import type { RestoreStep } from '../git/project-restore.ts';
 
 /** Above this, nobody wrote it. */
-const MAX_TEXT_BYTES = 4 * 1024 ** 2;
+export const MAX_TEXT_BYTES = 4 * 1024 ** 2;
 
 /**
  * A file that can't go back may have lost text to another one: a chapter that got another number, or the half of one that was
@@ -53,7 +53,7 @@ export async function leaveMovedLines(
   }
 }
 
-function textLines(content: Uint8Array | undefined): Set<string> {
+export function textLines(content: Uint8Array | undefined): Set<string> {
   const lines = Buffer.from(content ?? [])
     .toString()
     .split('\n');

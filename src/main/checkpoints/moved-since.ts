@@ -1,13 +1,19 @@
+import { basename, dirname } from 'node:path';
 import type { CheckpointChange, CheckpointFile, CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
 import type { ChangeTrackingService } from '../git/change-tracking-service.ts';
 import { arrivedAt, FILE, kindAt, sizeAt } from '../git/file-status.ts';
+import { MAX_TEXT_BYTES, textLines } from './moved-lines.ts';
+
+type Project = Pick<ChangeTrackingService, 'scan' | 'describe' | 'readBlob' | 'readPath'>;
 
 /** The file system's clock lags behind. */
 const CLOCK_STEP_MS = 20;
+/** Nobody moves and edits more by hand. */
+const MOST_EDITED = 200;
 
 /** Of files that a turn has made and that are gone from their places, those that lie elsewhere in the project now. */
 export async function movedSince(
-  tracker: Pick<ChangeTrackingService, 'scan' | 'describe'>,
+  tracker: Project,
   { projectRoot, createdAt }: CheckpointSnapshot,
   gone: readonly CheckpointFile[],
   changes: readonly CheckpointChange[],
@@ -16,12 +22,14 @@ export async function movedSince(
   if (sizes.size === 0) return new Set();
   const { paths, statuses } = await tracker.scan(projectRoot);
   // An older file of the same content has nothing to do with it.
-  const alike = paths.filter(
-    (_, index) =>
-      kindAt(statuses, index) === FILE &&
-      sizes.has(sizeAt(statuses, index)) &&
-      arrivedAt(statuses, index) >= createdAt - CLOCK_STEP_MS,
+  const recent = new Map(
+    paths.flatMap((path, index) =>
+      kindAt(statuses, index) === FILE && arrivedAt(statuses, index) >= createdAt - CLOCK_STEP_MS
+        ? [[path, sizeAt(statuses, index)]]
+        : [],
+    ),
   );
+  const alike = [...recent].flatMap(([path, size]) => (sizes.has(size) ? path : []));
   const files = await tracker.describe(
     projectRoot,
     alike.map((path) => ({ path })),
@@ -37,5 +45,37 @@ export async function movedSince(
     places.set(hash, left - 1);
     return left > 0;
   });
-  return new Set(moved.map(({ path }) => path));
+  const found = new Set(moved.map(({ path }) => path));
+  const hashes = new Set(gone.map(({ hash }) => hash));
+  const copies = new Set(files.flatMap((file) => (typeof file === 'object' && hashes.has(file.hash) ? file.path : [])));
+  const others = [...recent].flatMap(([path, size]) =>
+    own.has(path) || copies.has(path) || size > MAX_TEXT_BYTES ? [] : path,
+  );
+  const lost = gone.filter(({ path, binary, size }) => !found.has(path) && !binary && size <= MAX_TEXT_BYTES);
+  return found.union(await movedAndEdited(tracker, projectRoot, lost, others));
+}
+
+/** Whoever moves a file leaves it its name or its folder, and whoever edits it most of its lines. */
+async function movedAndEdited(
+  tracker: Project,
+  projectRoot: string,
+  gone: readonly CheckpointFile[],
+  recent: readonly string[],
+): Promise<Set<string>> {
+  const names = new Set(gone.map(({ path }) => basename(path)));
+  const folders = new Set(gone.map(({ path }) => dirname(path)));
+  const near = recent.filter((path) => names.has(basename(path)) || folders.has(dirname(path)));
+  const moved = new Set<string>();
+  if (gone.length > MOST_EDITED || near.length > MOST_EDITED) return moved;
+  const texts = new Map<string, Set<string>>();
+  for (const path of near) {
+    const content = await tracker.readPath(projectRoot, path);
+    if (typeof content === 'object') texts.set(path, textLines(content));
+  }
+  for (const { path, hash } of gone) {
+    const lines = textLines(await tracker.readBlob(hash));
+    const [place] = [...texts].find(([, text]) => lines.intersection(text).size > lines.size / 2) ?? [];
+    if (place !== undefined && texts.delete(place)) moved.add(path);
+  }
+  return moved;
 }

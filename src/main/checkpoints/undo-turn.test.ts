@@ -125,6 +125,32 @@ test('a redo brings all back that the undo has changed, also where somebody had 
   expect(['a.txt', 'old.txt'].map(read)).toEqual(['whole', 'other']);
 });
 
+test('a new file that was edited and moved since is not undone, and one that was deleted is', async () => {
+  write({ 'soups/borscht.md': '# Borscht\n- beetroot\n- cabbage\n- salt\n' });
+  await new Promise((resolve) => setTimeout(resolve, 40));
+  const turn = await work('message', {
+    'mains/dumplings.md': '# Dumplings\n- flour\n- egg\n- minced meat\n',
+    'soups/fish.md': '# Fish soup\n- perch\n- potatoes\n- salt\n',
+    'soups/pea.md': '# Pea soup\n- peas\n- carrots\n- bacon\n',
+  });
+  renameSync(at('mains'), at('warm dishes'));
+  renameSync(at('soups/fish.md'), at('soups/ukha.md'));
+  write({
+    'warm dishes/dumplings.md': '# Dumplings\n- flour, sieved\n- egg\n- minced meat\n- pepper\n',
+    'soups/ukha.md': '# Ukha\n- perch\n- potatoes\n- salt\n',
+    'soups/borscht.md': '# Borscht\n- beetroot\n- salt\n',
+    'soups/pea.md': undefined,
+  });
+  const reason = 'moved or renamed since';
+  expect(await manager.undoTurn('p', 't', turn, 'before')).toEqual({
+    paths: ['soups/pea.md'],
+    left: [
+      { path: 'mains/dumplings.md', reason },
+      { path: 'soups/fish.md', reason },
+    ],
+  });
+});
+
 test('what was undone in a worker’s thread is undone in its lead’s, too, and doesn’t come again with that', async () => {
   write({ 'style.css': 'mine' });
   const place = { projectId: 'p', threadId: 'lead', projectPath: join(root, 'project') };
