@@ -1,5 +1,6 @@
 import { globSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { launch, RunningApp, TestHome } from './running-app.ts';
@@ -23,7 +24,7 @@ test('a file given to the app opens in the editor it belongs to, and Ctrl Tab go
   await app.screenshot('opened-in-project');
   await expect.poll(() => output.join('')).toContain(`There is no ${join(home.folder, 'lettre.txt')}.`);
 
-  launch(home, { paths: [alone] });
+  launch(home, { paths: [pathToFileURL(alone).href] });
   await editor(alone).getByText('Dear Ada').click();
   await keyboard.press('End');
   await keyboard.type(' Lovelace');

@@ -1,5 +1,6 @@
 import { realpath, stat } from 'node:fs/promises';
 import { basename, resolve } from 'node:path';
+import { pathOfFileUrl } from '../../lib/file-url.ts';
 import type { OpenedPath } from '../../lib/types/project.ts';
 import type { Log } from '../base/logger.ts';
 import { Logger } from '../base/logger.ts';
@@ -7,10 +8,13 @@ import { Logger } from '../base/logger.ts';
 const MAX_PENDING_PATHS = 64;
 const MAX_GRANTED_PATHS = 1024;
 
-/** The paths behind the program on a command line, once each, as they are meant in the folder where it was typed. */
+/**
+ * The paths behind the program on a command line, once each, as they are meant in the folder where it was typed. Some
+ * panels and launchers hand over `file:` addresses.
+ */
 export function parseOpenedPathArguments(argv: readonly string[], folder: string): string[] {
   const paths = argv.slice(2).filter((argument) => argument !== '' && !argument.startsWith('-'));
-  return [...new Set(paths.map((path) => resolve(folder, path)))];
+  return [...new Set(paths.map((path) => resolve(folder, pathOfFileUrl(path) ?? path)))];
 }
 
 /** Null for what is neither a folder nor a regular file, or is gone. */
