@@ -17,8 +17,11 @@ export interface LeftFile {
 /** The reason of a file that somebody changed since. */
 export const CHANGED_SINCE = 'changed since';
 
-/** The reason of a file that stood as before its turn, or was gone, when that was undone: a redo leaves it so. */
-export const NOT_UNDONE = 'the undo changed nothing there';
+/**
+ * The reason of a file that stood as before its turn, or was gone, when that was undone: a redo leaves it so. Somebody did that by
+ * hand, or by an undo in another thread.
+ */
+export const NOT_UNDONE = 'the undo of this turn did not take it back';
 
 /** Others can't go back or come again, whoever wants it. */
 export const canGoAnyway = ({ reason }: LeftFile): boolean => reason === CHANGED_SINCE || reason === NOT_UNDONE;

@@ -25,6 +25,7 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { TestRepository } from '../../../test/support/git-repository.ts';
 import type { ToolSource } from '../../lib/types/checkpoint.ts';
+import { NOT_UNDONE } from '../../lib/types/turn-undo.ts';
 import type { Database } from '../database/database.ts';
 import { testDatabase } from '../database/test-database.ts';
 import { StorageCheckpointBlobStore } from '../git/checkpoint-blob-store.ts';
@@ -105,7 +106,7 @@ test('a new file that was moved or taken away since comes again only where someb
   expect(await manager.planUndo('p', 't', turn, 'before')).toMatchObject({ ...done, missing: ['c.txt', 'plan.md'] });
   expect(await manager.undoTurn('p', 't', turn, 'before')).toEqual(done);
   expect(['report/a.txt', 'b.txt'].map(read)).toEqual(['a', undefined]);
-  const left = ['c.txt', 'mine.txt', 'plan.md'].map((path) => ({ path, reason: 'the undo changed nothing there' }));
+  const left = ['c.txt', 'mine.txt', 'plan.md'].map((path) => ({ path, reason: NOT_UNDONE }));
   expect(await manager.undoTurn('p', 't', turn, 'after')).toEqual({ paths: ['b.txt'], left });
   const now = () => ['draft/a.txt', 'report/a.txt', 'b.txt', 'c.txt', 'mine.txt', 'plan.md'].map(read);
   expect(now()).toEqual([undefined, 'a', 'b', undefined, 'mine', undefined]);
@@ -166,10 +167,9 @@ test('what was undone in a worker’s thread is undone in its lead’s, too, and
   expect(await undone()).toEqual([]);
   await manager.undoTurn('p', 't', worker, 'before');
   expect(await manager.undoTurn('p', 'lead', lead, 'before')).toEqual({ paths: ['page.html'], left: [] });
-  const reason = 'the undo changed nothing there';
   expect(await manager.undoTurn('p', 'lead', lead, 'after')).toEqual({
     paths: ['page.html'],
-    left: ['server.php', 'style.css'].map((path) => ({ path, reason })),
+    left: ['server.php', 'style.css'].map((path) => ({ path, reason: NOT_UNDONE })),
   });
   expect(['page.html', 'server.php', 'style.css'].map(read)).toEqual(['wanted', undefined, 'mine']);
 });
