@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { API_CONTRACT_HEADING } from '../../lib/assignment/api-access.ts';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import { entriesOf } from './ask-actions.tsx';
-import { askOf } from './turns.ts';
+import { askOf, type TurnItem } from './turns.ts';
 
 const isStored = (id: string) => id === 'stored';
 
@@ -23,7 +23,7 @@ test("a worker's brief is copied without the key to its Assignment", () => {
   expect(writeText).toHaveBeenCalledExactlyOnceWith('# Assignment task: Add up');
 });
 
-test('a message is sent again at once as long as nothing later is lost with it', () => {
+test('a message is sent again at once as long as nobody loses an answer with it', () => {
   const messages = ['first', 'last'].map((id): AgentMessage => ({ id, role: 'user', createdAt: 0, parts: [] }));
   const sendAgain = vi.fn();
   const asked = vi.fn<(question: { run: () => void }) => void>();
@@ -38,13 +38,19 @@ test('a message is sent again at once as long as nothing later is lost with it',
     outbox: { sendAgain },
     asked: { set: asked },
   };
-  const sent = messages.map((message) => {
-    const turn = { id: message.id, lastId: message.id, stretches: [], items: [], tasks: [], ask: askOf(message) };
+  const answer: TurnItem = { kind: 'text', id: 'answer', time: 0, text: 'She had told no one.' };
+  const [first, last] = messages;
+  const sent = [
+    { message: first!, items: [] },
+    { message: last!, items: [answer] },
+    { message: last!, items: [] },
+  ].map(({ message, items }) => {
+    const turn = { id: message.id, lastId: message.id, stretches: [], items, tasks: [], ask: askOf(message) };
     const entries = entriesOf(workspace as never, turn, false);
     entries.find(({ label }) => label === 'Send it again')?.run?.();
     return sendAgain.mock.calls.length;
   });
-  expect(sent).toEqual([0, 1]);
+  expect(sent).toEqual([0, 0, 1]);
   asked.mock.calls[0]?.[0].run();
   expect(sendAgain.mock.calls.map(([, { replaces }]) => replaces)).toEqual(['last', 'first']);
 });

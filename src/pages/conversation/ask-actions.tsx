@@ -84,10 +84,11 @@ export function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean):
   };
   const sendAgain = () => {
     const send = () => void outbox.sendAgain(thread, again);
-    if (isLast()) return send();
+    const last = isLast();
+    if (last && said.length === 0) return send();
     workspace.asked.set({
       title: 'Send it again?',
-      text: 'Its answer and everything after it go for good. Files that were changed stay as they are.',
+      text: `Its answer ${last ? 'goes' : 'and everything after it go'} for good. Files that were changed stay as they are.`,
       confirm: 'Send it again',
       run: send,
     });
