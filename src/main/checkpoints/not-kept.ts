@@ -78,6 +78,9 @@ const plainLettersOf = (path: string): string => basename(path).replaceAll(/\uFF
 /** What was copied and is gone from its old place was as good as moved. The copy is as young as what the turn made. */
 const COPY = /\bcp(?= )/g;
 
+/** Of what a script moves, its words seldom tell the names. */
+const SCRIPT_MOVE = /\b(?:shutil\.move|os\.replace|rename(?:Sync)?)\(/;
+
 /**
  * Where each file of the user's lay before the turn moved it into the project, if it is not there any more: no undo brings it
  * back to that place. What the turn had made itself is younger, or comes from a folder for temporary files.
@@ -106,6 +109,8 @@ export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => s
     if (isOlder(ctimeMs)) return 'a folder that was moved there';
     const name = basename(path);
     const sources = sourcesOfPath(turn, path) ?? [];
+    if (isOlder(mtimeMs) && sources.some(({ command = '' }) => SCRIPT_MOVE.test(command)))
+      return 'a file that was moved there';
     return sources
       .flatMap(({ command = '', window }, at) => {
         // What was written after its move tells no more how old it is.

@@ -512,6 +512,7 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
     'songs.txt',
     'words.txt',
     'kept.txt',
+    'deed.pdf',
     'tmp/old.jpg',
   ])
     writeFileSync(join(root, path), path);
@@ -551,6 +552,12 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
   write({ 'list.txt': 'songs.txt' });
   for (const name of ['songs.txt', 'words.txt']) rmSync(join(root, name));
   for (const name of ['songs.txt', 'words.txt', 'kept.txt', 'list.txt']) changeSources.set(name, [copy]);
+  renameSync(join(root, 'deed.pdf'), at('deed.pdf'));
+  const command = `python3 -c "import shutil; [shutil.move(f, '.') for f in glob(home + '/*.pdf')]"`;
+  const byScript = { id: 'script', messageID: 'm', callID: 'script', tool: 'bash' };
+  changeSources.set('deed.pdf', [
+    fileChangeSource({ ...byScript, state: { status: 'completed', input: { command } } })!,
+  ]);
   mkdirSync(at('lists'));
   renameSync(at('stock.csv'), at('lists/stock.csv'));
   const again = fileChangeSource({
@@ -581,6 +588,7 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
       { path: 'album/eve.jpg', reason: leftOf('a folder that was moved there') },
       { path: 'boat.jpg', reason: leftOf(join(root, 'Pictures/new.jpg')) },
       { path: 'bob.jpg', reason: leftOf(join(root, 'Pictures/bob.jpg')) },
+      { path: 'deed.pdf', reason: leftOf('a file that was moved there') },
       { path: 'lists/stock.csv', reason: leftOf(join(root, 'stock.csv')) },
       { path: 'meeting.md', reason: leftOf(join(root, 'meeting.txt')) },
       { path: 'papers/plan.md', reason: leftOf(join(root, 'Papers')) },
