@@ -237,10 +237,12 @@ test('drafts, marks and lists over the channels', async () => {
   });
 });
 
-test('an exported transcript is named after its thread', () => {
+test('an exported transcript is named after its thread and the time where its user is', () => {
+  vi.stubEnv('TZ', 'Asia/Tokyo');
   const now = new Date('2026-12-21T17:49:33.120Z');
-  expect(transcriptFileName('  Fix: the API!! ', now)).toBe('transcript-fix-the-api-2026-12-21T17-49-33.md');
-  expect(transcriptFileName('請求書：合計', now)).toBe('transcript-請求書-合計-2026-12-21T17-49-33.md');
+  expect(transcriptFileName('  Fix: the API!! ', now)).toBe('transcript-fix-the-api-2026-12-22T02-49-33.md');
+  expect(transcriptFileName('請求書：合計', now)).toBe('transcript-請求書-合計-2026-12-22T02-49-33.md');
+  vi.unstubAllEnvs();
 });
 
 test('a conversation can be exported when the folder of its project is gone', async () => {

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { errorText } from '../../lib/error-text.ts';
+import { localDay } from '../../lib/formats/local-day.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import type { Project } from '../../lib/types/project.ts';
 import type { CreateThreadInput, Thread } from '../../lib/types/thread.ts';
@@ -342,7 +343,8 @@ export function transcriptFileName(title: string, now = new Date()): string {
     .toLowerCase()
     .replace(/[^\p{L}\p{M}\p{N}]+/gu, '-')
     .replace(/^-|-$/g, '');
-  return `transcript-${cutText(words, 48) || 'conversation'}-${now.toISOString().replace(/[:.]/g, '-').slice(0, 19)}.md`;
+  const time = now.toLocaleTimeString('sv').replaceAll(':', '-');
+  return `transcript-${cutText(words, 48) || 'conversation'}-${localDay(now)}T${time}.md`;
 }
 
 function registerSearchHandlers({ ipc, threadManager, threadSearch }: ThreadHandlerContext): void {
