@@ -1,17 +1,29 @@
-import { Worker } from 'node:worker_threads';
+import { spawn } from 'node:child_process';
 import { Logger } from '../base/logger.ts';
 
+/** Ends with the process that it watches. */
 const WATCHDOG = `
-  const { workerData } = require('node:worker_threads');
-  setTimeout(() => process.kill(workerData.pid, 'SIGKILL'), workerData.deadlineMs);
+  const [pid, deadlineMs] = process.argv.slice(1).map(Number);
+  setInterval(() => {
+    if (process.ppid === pid && performance.now() < deadlineMs) return;
+    if (process.ppid === pid) process.kill(pid, 'SIGKILL');
+    process.exit();
+  }, 100);
 `;
 
-/** Kills this process after the deadline, even when its main thread is blocked for good. */
-export function startKillWatchdog(deadlineMs: number, failure: string, startFailure: string): void {
+/**
+ * Kills this process after the deadline, even when its main thread is blocked for good, or when it has nothing left but a question to
+ * a disk that hangs: Node.js waits for the answer as it ends. No thread of its own is there by then, so another process watches.
+ */
+export function startKillWatchdog(deadlineMs: number, startFailure: string): void {
   try {
-    const worker = new Worker(WATCHDOG, { eval: true, workerData: { pid: process.pid, deadlineMs } });
-    worker.unref();
-    worker.on('error', (error) => Logger.error(failure, error));
+    spawn(process.execPath, ['-e', WATCHDOG, `${process.pid}`, `${deadlineMs}`], {
+      cwd: '/',
+      detached: true,
+      stdio: 'ignore',
+    })
+      .on('error', (error) => Logger.error(startFailure, error))
+      .unref();
   } catch (error) {
     Logger.error(startFailure, error);
   }

@@ -8,6 +8,9 @@ import { QuitController, type QuitCollaborators } from './quit.ts';
 import { ShutdownPipeline } from './shutdown.ts';
 import { NOTHING_TO_LOSE } from './test-quit.ts';
 
+// It would end the tests.
+vi.mock('./kill-watchdog.ts', () => ({ startKillWatchdog: () => {} }));
+
 const WORK: Work[] = [
   { kind: 'agent', name: 'Round the totals', projectName: 'ledger', endsWith: 'app' },
   { kind: 'answer', name: 'Round the totals', projectName: 'ledger', endsWith: 'app' },

@@ -150,7 +150,7 @@ export class QuitController {
       this.#exitOnPurpose();
     }, TEARDOWN_GRACE_MS);
     state.shutdownFailsafe.unref();
-    startKillWatchdog(TEARDOWN_KILL_MS, 'Teardown watchdog failed', 'Could not start the teardown watchdog');
+    startKillWatchdog(TEARDOWN_KILL_MS, 'Could not start the teardown watchdog');
   }
 
   #exitOnPurpose(): void {

@@ -4,11 +4,16 @@ import { dirname, join } from 'node:path';
 import { APP_NAME, APP_SLUG } from '../../lib/brand.ts';
 import { INSTALLED_FILE } from '../base/installed-file.ts';
 
-/** Its input ends when this process does, however it ends. */
+/** Its input ends when this process does, however it ends. One that a hanging disk keeps in the system holds nothing any more. */
 const STARTER = `
+  const [, pid, program, ...args] = process.argv;
   process.stdin.resume().on('end', () => {
-    const [, program, ...args] = process.argv;
-    require('node:child_process').spawn(program, args, { detached: true, stdio: ['ignore', 'inherit', 'inherit'] }).unref();
+    const ended = performance.now();
+    const wait = setInterval(() => {
+      if (process.ppid === Number(pid) && performance.now() - ended < 3000) return;
+      clearInterval(wait);
+      require('node:child_process').spawn(program, args, { detached: true, stdio: ['ignore', 'inherit', 'inherit'] }).unref();
+    }, 20);
   });
 `;
 
@@ -30,12 +35,13 @@ export function launchCommand(): string[] {
 /** Starts the app again as soon as this process has ended. */
 export function queueAppRelaunch(...args: string[]): void {
   const command = [...launchCommand(), ...args];
-  const starter = spawn(process.execPath, ['-e', STARTER, ...command], {
+  const starter = spawn(process.execPath, ['-e', STARTER, `${process.pid}`, ...command], {
     detached: true,
     stdio: ['pipe', 'inherit', 'inherit'],
   });
   starter.on('error', () => {});
   if (starter.pid === undefined) throw new Error(`${APP_NAME} could not be started again. Start it yourself.`);
   starter.unref();
+  process.once('exit', () => starter.stdin.destroy());
   if (starter.stdin && 'unref' in starter.stdin && typeof starter.stdin.unref === 'function') starter.stdin.unref();
 }

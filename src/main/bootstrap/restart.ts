@@ -63,7 +63,7 @@ export class Restarts {
       }
       relaunch();
       setTimeout(() => exit(0), RESTART_GRACE_MS).unref();
-      startKillWatchdog(RESTART_KILL_MS, 'Restart watchdog failed', 'Could not start restart watchdog');
+      startKillWatchdog(RESTART_KILL_MS, 'Could not start restart watchdog');
       quitApp();
     } catch (error) {
       this.#forcing = false;
