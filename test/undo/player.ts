@@ -1,7 +1,7 @@
 // Plays an agent, another one and the user who work in one folder, and takes turns back: a process that `play.ts` starts.
 import { during, pass } from './clock.ts';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
-import { CHANGED_SINCE } from '../../src/lib/types/turn-undo.ts';
+import { canGoAnyway } from '../../src/lib/types/turn-undo.ts';
 import { startTurns } from '../../src/main/chat/chat-engine/changes/test-turns.ts';
 import type { ScriptedTurn } from '../../src/main/chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT } from '../../src/main/chat/chat-engine/test-engine.ts';
@@ -152,7 +152,7 @@ class Play {
     const turn = [TEST_PROJECT, threadId, id, 'before'] as const;
     const plan = await during(this.#turns.checkpoints.planUndo(...turn, file ? { paths: [file] } : undefined));
     const asked = new Set([...plan.shared, ...plan.unnamed]);
-    const changed = plan.left.filter(({ reason }) => reason === CHANGED_SINCE).map(({ path }) => path);
+    const changed = plan.left.filter(canGoAnyway).map(({ path }) => path);
     const way = another(pick);
     const anyway = way > 0.8 && changed.length > 0;
     const paths = anyway ? changed : way > 0.6 ? plan.paths.filter((path) => !asked.has(path)) : plan.paths;

@@ -17,6 +17,9 @@ export interface LeftFile {
 /** The reason of a file that somebody changed since. */
 export const CHANGED_SINCE = 'changed since';
 
+/** The reason of one that has gone from its place: its old version would stand beside the file that was moved. */
+export const GONE_SINCE = 'moved or deleted since';
+
 /**
  * The reason of a file that stood as before its turn, or was gone, when that was undone: a redo leaves it so. Somebody did that by
  * hand, or by an undo in another thread.
@@ -24,7 +27,7 @@ export const CHANGED_SINCE = 'changed since';
 export const NOT_UNDONE = 'the undo of this turn did not take it back';
 
 /** Others can't go back or come again, whoever wants it. */
-export const canGoAnyway = ({ reason }: LeftFile): boolean => reason === CHANGED_SINCE || reason === NOT_UNDONE;
+export const canGoAnyway = ({ reason }: LeftFile): boolean => [CHANGED_SINCE, GONE_SINCE, NOT_UNDONE].includes(reason);
 
 /** A log or a database that a program may go on writing: an old version comes over it only where somebody names the file. */
 export const WRITTEN_ON = `${CHANGED_SINCE}, perhaps not by the agent`;

@@ -12,7 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { CHANGED_SINCE } from '../../lib/types/turn-undo.ts';
+import { CHANGED_SINCE, GONE_SINCE } from '../../lib/types/turn-undo.ts';
 import { testDatabase } from '../database/test-database.ts';
 import { CheckpointManager } from './checkpoint-manager.ts';
 
@@ -98,7 +98,8 @@ test.each([
     const [from, to] = isUndo ? [turn.after, turn.before] : [turn.before, turn.after];
     const isMovable = (path: string) => [from.get(path), to.get(path)].includes(files.get(path));
     const { left } = await manager.undoTurn('p', 't', turn.id, isUndo ? 'before' : 'after', { paths: selected });
-    expect(left).toEqual(selected.filter((path) => !isMovable(path)).map((path) => ({ path, reason: CHANGED_SINCE })));
+    const reasonOf = (path: string) => (files.has(path) ? CHANGED_SINCE : GONE_SINCE);
+    expect(left).toEqual(selected.filter((path) => !isMovable(path)).map((path) => ({ path, reason: reasonOf(path) })));
     for (const path of selected.filter(isMovable)) {
       const content = to.get(path);
       if (content === undefined) files.delete(path);

@@ -25,7 +25,7 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { TestRepository } from '../../../test/support/git-repository.ts';
 import type { ToolSource } from '../../lib/types/checkpoint.ts';
-import { NOT_UNDONE } from '../../lib/types/turn-undo.ts';
+import { GONE_SINCE, NOT_UNDONE } from '../../lib/types/turn-undo.ts';
 import type { Database } from '../database/database.ts';
 import { testDatabase } from '../database/test-database.ts';
 import { StorageCheckpointBlobStore } from '../git/checkpoint-blob-store.ts';
@@ -327,6 +327,13 @@ test('an old version comes back over a later one, which is kept and can be had a
   expect(read('chapter.md')).toBe('third');
   await manager.undoTurn('p', 't', turn, 'before', anyway);
   expect(read('chapter.md')).toBe('first, with a line of mine');
+
+  await manager.undoTurn('p', 't', turn, 'after', anyway);
+  renameSync(at('chapter.md'), at('opening.md'));
+  const { left } = await manager.planUndo('p', 't', turn, 'before');
+  expect(left).toEqual([{ path: 'chapter.md', reason: GONE_SINCE }]);
+  await manager.undoTurn('p', 't', turn, 'before', anyway);
+  expect([read('chapter.md'), read('opening.md')]).toEqual(['first, with a line of mine', 'third']);
 });
 
 test('an undo leaves text that is gone from a file that stays, wherever the turn has moved it', async () => {

@@ -2,6 +2,7 @@ import type { CheckpointChange, CheckpointFile, TurnCheckpoint } from '../../lib
 import {
   canGoAnyway,
   CHANGED_SINCE,
+  GONE_SINCE,
   type LeftFile,
   NOT_KEPT,
   NOT_UNDONE,
@@ -171,7 +172,8 @@ async function lookAt(
       const now = earlier ? (earlier.wanted ?? 'absent') : (found[index] ?? 'absent');
       if (!earlier && typeof now === 'object') standing.set(path, now);
       const ways = withRightsNow(waysOf(part, change, side), now);
-      const refusal = refusalOf(change, now, ways);
+      const refused = refusalOf(change, now, ways);
+      const refusal = refused === CHANGED_SINCE && now === 'absent' ? GONE_SINCE : refused;
       const last =
         side === 'before' && typeof now === 'object'
           ? ((wanted ? undefined : lost.find((each) => mayHoldLost(change, each))?.path) ??
