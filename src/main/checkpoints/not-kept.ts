@@ -78,9 +78,6 @@ const plainLettersOf = (path: string): string => basename(path).replaceAll(/\uFF
 /** What was copied and is gone from its old place was as good as moved. The copy is as young as what the turn made. */
 const COPY = /\bcp(?= )/g;
 
-/** Of what a script moves, its words seldom tell the names. */
-const SCRIPT_MOVE = /\b(?:shutil\.move|os\.replace|rename(?:Sync)?)\(/;
-
 /**
  * Where each file of the user's lay before the turn moved it into the project, if it is not there any more: no undo brings it
  * back to that place. What the turn had made itself is younger, or comes from a folder for temporary files.
@@ -90,6 +87,12 @@ export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => s
   const comesBack = new Set(
     turn.changes.flatMap(({ kind, before }) => (kind === 'deleted' && before ? before.hash : [])),
   );
+  const made = new Set(turn.changes.map(({ after }) => after?.hash));
+  /** It may have been another file of the project, which comes back as it was. */
+  const isRewritten = (path: string): boolean =>
+    turn.changes.some(
+      (each) => each.kind === 'deleted' && extname(each.path) === extname(path) && !made.has(each.before?.hash),
+    );
   const read = new Map<string, string[]>();
   const movedBy = (command: string): string[] => {
     const known = read.get(command);
@@ -102,16 +105,15 @@ export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => s
   };
   return ({ path, kind, after }) => {
     const file = join(projectRoot, path);
-    const { mtimeMs = Infinity, ctimeMs = Infinity } = lstatSync(file, { throwIfNoEntry: false }) ?? {};
+    const status = lstatSync(file, { throwIfNoEntry: false });
+    const { mtimeMs = Infinity, ctimeMs = Infinity, birthtimeMs = Infinity, nlink } = status ?? {};
     const isOlder = (at: number) => at <= createdAt - CLOCK_STEP_MS;
     if (kind === 'deleted' || (after && comesBack.has(after.hash))) return undefined;
     // Its own move would have changed that time.
     if (isOlder(ctimeMs)) return 'a folder that was moved there';
     const name = basename(path);
     const sources = sourcesOfPath(turn, path) ?? [];
-    if (isOlder(mtimeMs) && sources.some(({ command = '' }) => SCRIPT_MOVE.test(command)))
-      return 'a file that was moved there';
-    return sources
+    const places = sources
       .flatMap(({ command = '', window }, at) => {
         // What was written after its move tells no more how old it is.
         const isWrittenSince = at < sources.length - 1 || mtimeMs > (window?.endedAt ?? Infinity);
@@ -130,8 +132,16 @@ export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => s
           const isAlike = mayBeOlder && extname(place) === extname(path);
           return isAlike || targets.some((target) => isInside(target, file)) ? place : [];
         });
-      })
-      .find((place) => !isInside(tmpdir(), place) && !existsSync(place));
+      });
+    // Words seldom tell what a script moves, but a file is as old as before at its new place.
+    return places.length === 0 &&
+      kind === 'created' &&
+      isOlder(birthtimeMs) &&
+      birthtimeMs > 0 &&
+      nlink === 1 &&
+      !isRewritten(path)
+      ? 'a file that was moved there'
+      : places.find((place) => !isInside(tmpdir(), place) && !existsSync(place));
   };
 }
 
