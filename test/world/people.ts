@@ -6,6 +6,7 @@ import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot, type ScopeBucket } from '../../src/lib/types/scope.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
+import { NOT_UNDONE } from '../../src/lib/types/turn-undo.ts';
 import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
 import type { Changes } from '../../src/pages/changes/changes.ts';
@@ -136,9 +137,13 @@ export const DEEDS = {
   'does a turn again': toTurn(
     2,
     ({ rolledBackPaths }) => Boolean(rolledBackPaths?.length),
-    (world, changes, turn) => {
-      const paths = turn.rolledBackPaths ?? [];
-      return changeFiles(world, turn, paths, 'text', () => changes.redo(turn, paths));
+    async (world, changes, turn) => {
+      const undone = turn.rolledBackPaths ?? [];
+      const { projectId, threadId, id } = turn;
+      const { left } = await world.ask('checkpoint:planUndo', projectId, threadId, id, 'after', { paths: undone });
+      // What another thread's undo has taken back, for one.
+      const paths = undone.filter((path) => !left.some((each) => each.path === path && each.reason === NOT_UNDONE));
+      await changeFiles(world, turn, paths, 'text', () => changes.redo(turn, undone));
     },
   ),
 
