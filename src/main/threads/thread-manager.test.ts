@@ -292,8 +292,9 @@ test('only the runs of an assistant that nobody answered are deleted to make roo
   for (const id of ['answered', 'run']) await create(id, { assistantId: 'kim', assistantTaskId: 'weekly' });
   for (const id of ['m1', 'm2']) messages.upsert(message(id), 'answered');
   messages.upsert(message('m3'), 'run');
-  for (const id of ['next', 'after that']) await create(id);
-  expect(ids(await manager.listThreads('p')).toSorted()).toEqual(['after that', 'next', 'weekly']);
+  // Of threads of the same moment the first by name leaves first.
+  for (const id of ['soon', 'then']) await create(id);
+  expect(ids(await manager.listThreads('p')).toSorted()).toEqual(['soon', 'then', 'weekly']);
   expect(ids(await manager.listThreads('p', { includeArchived: true }))).toContain('answered');
   expect(await manager.getThread('p', 'run')).toBeUndefined();
 });
