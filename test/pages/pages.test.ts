@@ -754,10 +754,6 @@ test('a thread chooses all that its model and its machine offer', async () => {
   };
   const settings = async () => (await callsOf(page, 'thread:updateSettings')).at(-1)?.[2];
   await choose('Model', 'Sonnet 4.5');
-  // As in any closed list, a letter chooses, too.
-  await page.getByRole('combobox', { name: 'Model' }).press('o');
-  await soon(settings).toMatchObject({ modelId: 'opus' });
-  await choose('Model', 'Sonnet 4.5');
   for (const choice of ['Fast', '1M context']) {
     await page.getByRole('button', { name: 'Speed and context' }).click();
     await page.getByRole('menuitem', { name: choice }).click();

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, test } from 'vitest';
 import { PageHost } from './open-pages.ts';
-import { callsOf, open, openFifth, soon, threads } from './steps.ts';
+import { callsOf, message, open, openFifth, soon, threads } from './steps.ts';
 
 let host: PageHost;
 beforeAll(async () => {
@@ -39,6 +39,9 @@ test('only its reader widens the dock, each tab remembers it, and folded threads
   await soon(nameWidth).toBeLessThan(2);
   await threads(page).getByRole('button', { name: 'Drop the legacy' }).hover();
   await soon(nameWidth).toBeGreaterThan(200);
+  // There is still room to write.
+  await page.getByRole('button', { name: 'Unfold the threads' }).click();
+  await soon(async () => (await message(page).boundingBox())?.width).toBeGreaterThan(240);
   await tab('Git').click();
   await soon(() => widthOf('Git')).toBe(before);
   await page.reload();
