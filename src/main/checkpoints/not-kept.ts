@@ -133,8 +133,12 @@ export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => s
           return isAlike || targets.some((target) => isInside(target, file)) ? place : [];
         });
       });
+    /** As what the user has attached, which the app puts back where it lay. */
+    const isBack = (place: string): boolean =>
+      place !== file && lstatSync(place, { throwIfNoEntry: false })?.size === status?.size;
     // Words seldom tell what a script moves, but a file is as old as before at its new place.
     return places.length === 0 &&
+      !sources.some(({ command = '' }) => movedBy(command).some(isBack)) &&
       kind === 'created' &&
       isOlder(birthtimeMs) &&
       birthtimeMs > 0 &&
