@@ -539,41 +539,32 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
     'stock.csv': 'stock.csv',
     papers: 'Papers',
   };
+  const ran = (id: string, command: string): ToolSource =>
+    fileChangeSource({
+      id,
+      messageID: 'm',
+      callID: id,
+      tool: 'bash',
+      state: { status: 'completed', input: { command } },
+    })!;
   const changeSources = new Map<string, ToolSource[]>();
   for (const [path, from] of Object.entries(moves)) {
     renameSync(join(root, from), at(path));
-    const part = { id: path, messageID: 'm', callID: path, tool: 'bash' };
     const written = path === 'team.jpg' ? `"$HOME/${from}"` : `~/${from.replace('bob', 'b*')}`;
-    const state = { status: 'completed', input: { command: `mv ${written} ${path}` } } as const;
-    changeSources.set(path, [fileChangeSource({ ...part, state })!]);
+    changeSources.set(path, [ran(path, `mv ${written} ${path}`)]);
   }
   // Copied, and then deleted where they lay.
-  const copy = fileChangeSource({
-    id: 'copy',
-    messageID: 'm',
-    callID: 'copy',
-    tool: 'bash',
-    state: { status: 'completed', input: { command: 'cp ~/songs.txt ~/words.txt ~/kept.txt . && ls > list.txt' } },
-  })!;
+  const copy = ran('copy', 'cp ~/songs.txt ~/words.txt ~/kept.txt . && ls > list.txt');
   for (const name of ['songs.txt', 'words.txt', 'kept.txt']) cpSync(join(root, name), at(name));
   write({ 'list.txt': 'songs.txt' });
   for (const name of ['songs.txt', 'words.txt']) rmSync(join(root, name));
   for (const name of ['songs.txt', 'words.txt', 'kept.txt', 'list.txt']) changeSources.set(name, [copy]);
   renameSync(join(root, 'deed.pdf'), at('deed.pdf'));
   const command = `python3 -c "import shutil; [shutil.move(f, '.') for f in glob(home + '/*.pdf')]"`;
-  const byScript = { id: 'script', messageID: 'm', callID: 'script', tool: 'bash' };
-  changeSources.set('deed.pdf', [
-    fileChangeSource({ ...byScript, state: { status: 'completed', input: { command } } })!,
-  ]);
+  changeSources.set('deed.pdf', [ran('script', command)]);
   mkdirSync(at('lists'));
   renameSync(at('stock.csv'), at('lists/stock.csv'));
-  const again = fileChangeSource({
-    id: 'again',
-    messageID: 'm',
-    callID: 'again',
-    tool: 'bash',
-    state: { status: 'completed', input: { command: 'mkdir lists && mv stock.csv lists/stock.csv' } },
-  })!;
+  const again = ran('again', 'mkdir lists && mv stock.csv lists/stock.csv');
   changeSources.set('stock.csv', [...changeSources.get('stock.csv')!, again]).set('lists/stock.csv', [again]);
   // Written again where they are now, which makes them as young as what the turn made.
   write({ 'papers/plan.md': 'Plan B', 'parts.csv': 'sorted' });
