@@ -166,6 +166,16 @@ test('what others write in other passages joins the text; of a passage that both
   }
 });
 
+test.each([
+  ['He came. It rained.', 'He came. It poured.', 'He came late. It rained. Th', 'He came late. It poured. Th'],
+  ['He came. She went.', 'He came. She went. All slept.', 'He came. She ran.', 'He came. She ran. All slept.'],
+  ['雨が降った。彼は来た。', '雨が降った。彼女は来た。', '雪が降った。彼は来た。', '雪が降った。彼女は来た。'],
+  ['He came. She went.', 'He came. She ran.', 'He came. She went home.', undefined],
+  ['return a ? b : c;', 'return a ? c : b;', 'return !a ? b : c;', undefined],
+])('of one line, sentences join that only one has changed: %s', (base, theirs, mine, joined) => {
+  expect(joinTexts(base, mine, theirs)).toMatchObject({ text: joined ?? mine, isWhole: joined !== undefined });
+});
+
 test('what an agent writes joins a text that is being written, and a passage that both write waits for its save', async () => {
   const { files, write, state, read, put } = openFile();
   const text = (...paragraphs: string[]) => ['# Salt', ...paragraphs, 'Three.', 'Four.'].join('\n\n');

@@ -1,4 +1,5 @@
 import { differences, type Difference } from '../../lib/differences.ts';
+import { lazy } from '../../lib/async/lazy.ts';
 
 export interface JoinedTexts {
   /** Mine, with all of theirs that leaves my passages alone. */
@@ -34,7 +35,7 @@ function withEndsOf(other: string, text: string): string {
   return now && end && now !== end ? text.replaceAll(now, end) : text;
 }
 
-/** Brings together what two have made of one text, line by line. A paragraph is a line. */
+/** Brings together what two have made of one text, line by line, and in a line that both changed sentence by sentence. */
 export function joinTexts(base: string, mine: string, theirs: string): JoinedTexts {
   const texts = [base, mine, theirs].map((text) => withEndsOf(theirs, text));
   const end = lineEndIn(texts.join('')) ?? '\n';
@@ -45,20 +46,60 @@ export function joinTexts(base: string, mine: string, theirs: string): JoinedTex
     a.fromA === b.fromA &&
     a.toA === b.toA &&
     here.slice(a.fromB, a.toB).join('\n') === there.slice(b.fromB, b.toB).join('\n');
-  const agreed = others.filter((other) => own.some((each) => isSame(each, other)));
+  const agreed = others.filter((other) => {
+    const mate = own.find(({ fromA, toA }) => fromA === other.fromA && toA === other.toA);
+    if (!mate || isSame(mate, other)) return mate !== undefined;
+    if (![mate, other].every(isOneLine)) return false;
+    const joined = joinSentences(began[mate.fromA] ?? '', here[mate.fromB] ?? '', there[other.fromB] ?? '');
+    if (joined !== undefined) here[mate.fromB] = joined;
+    return joined !== undefined;
+  });
   const alone = others.filter((other) => !own.some((each) => meet(each, other)));
-  const inMine = alone.map((each) => {
+  const ended = theirs || base;
+  const isEndChanged = isEnded(ended) !== isEnded(base);
+  return {
+    text: textOf(withLines(here, after(own, alone), there), end, isEnded(isEndChanged ? ended : mine)),
+    base: textOf(withLines(began, [...agreed, ...alone], there), end, isEnded(ended)),
+    isWhole: agreed.length + alone.length === others.length,
+  };
+}
+
+/** Changes of a text, as changes of what others have made of it. */
+const after = (own: readonly Difference[], changes: readonly Difference[]): Difference[] =>
+  changes.map((each) => {
     const before = own.findLast(({ toA }) => toA <= each.fromA);
     const moved = before ? before.toB - before.toA : 0;
     return { ...each, fromA: each.fromA + moved, toA: each.toA + moved };
   });
-  const ended = theirs || base;
-  const isEndChanged = isEnded(ended) !== isEnded(base);
-  return {
-    text: textOf(withLines(here, inMine, there), end, isEnded(isEndChanged ? ended : mine)),
-    base: textOf(withLines(began, [...agreed, ...alone], there), end, isEnded(ended)),
-    isWhole: agreed.length + alone.length === others.length,
-  };
+
+const isOneLine = ({ fromA, toA, fromB, toB }: Difference): boolean => toA - fromA === 1 && toB - fromB === 1;
+
+/** A paragraph is a line, and who rewrites one sentence of it leaves the others to whoever works on those. */
+function joinSentences(base: string, mine: string, theirs: string): string | undefined {
+  const [began = [], here = [], there = []] = [base, mine, theirs].map(sentencesOf);
+  const own = differences(began, here);
+  const others = differences(began, there);
+  const isRewritten = ({ fromA, toA, fromB, toB }: Difference) => toA - fromA === toB - fromB;
+  const isShared = own.some((a) =>
+    others.some((b) => (isRewritten(a) && isRewritten(b) ? a.fromA < b.toA && b.fromA < a.toA : meet(a, b))),
+  );
+  return isShared ? undefined : withLines(here, after(own, others), there).join('');
+}
+
+const sentences = lazy(() => new Intl.Segmenter(undefined, { granularity: 'sentence' }));
+
+/** The sentences and what stands between them. Code has its marks elsewhere: `a ? b : c` is one. */
+function sentencesOf(line: string): string[] {
+  const found: string[] = [];
+  let open = '';
+  for (const { segment } of sentences().segment(line)) {
+    open += segment;
+    const text = open.trimEnd();
+    if (!/[^\s\p{P}\p{S}]\p{P}+$/u.test(text)) continue;
+    found.push(text, open.slice(text.length));
+    open = '';
+  }
+  return [...found, open].filter(Boolean);
 }
 
 const isEnded = (text: string): boolean => text.endsWith('\n');
