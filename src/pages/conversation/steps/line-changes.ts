@@ -2,7 +2,7 @@ import { toolKindOf } from '../../../lib/conversation/tool-names.ts';
 import type { ToolPart } from '../../../lib/types/agent-message.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { countLines, type Sides } from '../../diff/diff-lines.ts';
-import { firstText } from './tool-line.ts';
+import { firstText, pathOf } from './tool-line.ts';
 
 export interface LineChanges {
   added: number;
@@ -26,7 +26,10 @@ export function editsOf(part: ToolPart): Sides[] {
   if (status !== 'completed') return [];
   switch (toolKindOf(part.tool)) {
     case 'write':
-      return /created/i.test(output) ? [{ before: '', after: firstText(input, 'content') }] : [];
+      // The file itself may be called so.
+      return /created/i.test(output.replaceAll(pathOf(part), ''))
+        ? [{ before: '', after: firstText(input, 'content') }]
+        : [];
     case 'edit': {
       const patch = firstText(input, 'patch', 'diff', 'patchText', 'input');
       const patched = [...listOf(input.changes).flatMap(readChange), ...readPatch(patch)];

@@ -79,3 +79,10 @@ test('an edit tells what stood there and what stands there now, however the agen
   ]);
   expect(edits({ old_string: 'a' })).toEqual([]);
 });
+
+test('a file that is written over is no new one, whatever it is called', () => {
+  const file_path = '/home/ada/ledger/src/order-created.ts';
+  const written = (output: string) => editsOf(call('Write', { input: { file_path, content: 'a' }, output }));
+  expect(written(`The file ${file_path} has been updated successfully.`)).toEqual([]);
+  expect(written(`File created successfully at: ${file_path}`)).toEqual([{ before: '', after: 'a' }]);
+});
