@@ -30,7 +30,7 @@ if (habit === 'flood') setInterval(() => process.stdout.write(Buffer.alloc(1 << 
 if (habit === 'dies') { console.error('No licence'); process.exit(3); }
 const range = (line, from, to) => ({ start: { line, character: from }, end: { line, character: to } });
 const ANSWERS = {
-  initialize: () => ({ capabilities: { textDocumentSync: 2, completionProvider: {}, codeActionProvider: {}, definitionProvider: true } }),
+  initialize: () => ({ capabilities: { textDocumentSync: 2, completionProvider: {}, codeActionProvider: {}, definitionProvider: true, referencesProvider: true } }),
   'textDocument/completion': ({ position }) => ({
     items: [
       ...Array.from({ length: 6000 }, (_, index) => ({ label: 'other' + index })),
@@ -38,6 +38,10 @@ const ANSWERS = {
     ],
   }),
   'textDocument/definition': () => [{ uri: process.argv[3], range: range(2, 4, 5) }, { uri: 'file:///etc/hosts', range: range(0, 0, 0) }],
+  'textDocument/references': () => [
+    ...Array.from({ length: 300 }, (_, line) => ({ uri: 'file:///etc/hosts', range: range(line, 0, 0) })),
+    ...Array.from({ length: 300 }, (_, line) => ({ uri: process.argv[3], range: range(line, 0, 0) })),
+  ],
   'textDocument/codeAction': () => [{ title: 'Told', command: { command: 'told' } }, { title: 'Told' }, { title: 'Move', kind: 'refactor.move.newFile' }],
 };
 process.stdin.on('data', (chunk) => {
@@ -122,6 +126,8 @@ test('an editor gets what servers know of its text, and nothing of a server is l
   expect(await ask({ action: 'definition', text: 'a👋\r\ngr' })).toEqual({
     locations: [{ path: 'a.x', line: 3, character: 4 }],
   });
+  const references = await ask({ action: 'references', text: 'a👋\r\ngr' });
+  expect([references.locations?.length, references.truncated]).toEqual([200, true]);
   await ask({ action: 'sync', text: 'b' });
   const { codeActions } = await ask({ action: 'codeActions', text: 'b' });
   expect(codeActions).toHaveLength(1);

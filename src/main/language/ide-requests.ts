@@ -35,6 +35,8 @@ import { readRange } from './text-edits.ts';
 /** An editor that only tells its text does not wait for a server that takes longer to start. */
 const START_PATIENCE_MS = 300;
 const MAX_PROBLEMS = 500;
+/** As many as a list draws. */
+const MAX_LOCATIONS = 200;
 
 /** Typing and pointing alone do not start again and again what does not run. */
 const TRIES_AGAIN: ReadonlySet<IdeAction> = new Set(['definition', 'references', 'codeActions']);
@@ -181,7 +183,7 @@ export class IdeRequests {
         const found = await Promise.all(answers.map(async (answer) => locations(await realpath(root), answer)));
         const all = distinct(found.flat());
         if (all.length === 0) for (const { session } of document.entries) session.explainEmptyResult();
-        return { locations: all };
+        return { locations: all.slice(0, MAX_LOCATIONS), ...(all.length > MAX_LOCATIONS && { truncated: true }) };
       }
       default:
         return { capabilities: capabilitiesOf(document.entries) };

@@ -1,17 +1,18 @@
 import { realpath } from 'node:fs/promises';
 import { relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { mapConcurrent } from '../../lib/async/work-queue.ts';
 import { toPosixPath } from '../../lib/path-text.ts';
 import type { IdeLocation } from '../../lib/types/ide.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { isInside } from '../base/contained-path.ts';
 
-const MAX_LOCATIONS = 200;
+const LOOKS = 32;
 
 /** The places in the project that a server names. Others, such as a language's own library, are left out. */
 export async function locations(root: string, result: unknown): Promise<IdeLocation[]> {
   const values: unknown[] = Array.isArray(result) ? result : [result];
-  const found = await Promise.all(values.slice(0, MAX_LOCATIONS).map((value) => locationOf(root, value)));
+  const found = await mapConcurrent(values, LOOKS, (value) => locationOf(root, value));
   return found.filter((location) => location !== undefined);
 }
 
