@@ -56,6 +56,12 @@ test('names, folders and every word of a query decide what comes first', async (
   expect(await find('shop logo', 'all', 'Web Shop')).toEqual(['src/logo.png']);
 });
 
+test('a file is found beside any number of folders of that name', async () => {
+  write('tests.md', ...Array.from({ length: 70 }, (_, number) => `package${number}/test/index.ts`));
+  const found = await find('test');
+  expect([found.length, found.includes('tests.md')]).toEqual([60, true]);
+});
+
 test('a name is found however its letters and accents are written', async () => {
   write('İstanbul.md', 'U\u0308bersicht.md', 'résumé.md', '設計書.md', 'soupe à l’oignon.md');
   for (const [query, name] of [

@@ -2,6 +2,8 @@ import { plainText } from '../../lib/search/words.ts';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
 
 export const MAX_SEARCH_RESULTS = 60;
+/** Large projects have hundreds of folders of one name, which come before the files that begin with it. */
+const MAX_FOLDERS = 30;
 
 /** An entry with what a search reads of it. */
 export interface IndexedEntry {
@@ -48,7 +50,7 @@ export function searchEntries(
 ): ProjectFileEntry[] {
   const words = plainText(query.trim()).split(/\s+/).filter(Boolean).map(queryWord);
   const project = plainText(projectName ?? '');
-  const results: RankedEntry[] = [];
+  const [files, folders]: [RankedEntry[], RankedEntry[]] = [[], []];
   const closed: string[] = [];
   for (const entry of entries) {
     if (entry.closed) closed.push(entry.path);
@@ -60,8 +62,10 @@ export function searchEntries(
       score += points;
       return points > 0;
     });
-    if (matches) insertRankedResult(results, { entry, score });
+    if (matches && entry.kind === 'file') insertRankedResult(files, { entry, score }, MAX_SEARCH_RESULTS);
+    else if (matches) insertRankedResult(folders, { entry, score }, MAX_FOLDERS);
   }
+  const results = [...files, ...folders].toSorted(compareRanked).slice(0, MAX_SEARCH_RESULTS);
   if (results.length === 0 && words.length > 0 && closed.length > 0) {
     const more = closed.length > MOST_NAMED ? ` and ${closed.length - MOST_NAMED} more` : '';
     throw new Error(`Folders that can't be read were left out: ${closed.slice(0, MOST_NAMED).join(', ')}${more}.`);
@@ -110,8 +114,8 @@ function rulePathScore(plainPath: string): number {
   return name.endsWith('.mdc') || name.includes('instructions') || name.includes('rules') ? 16 : 0;
 }
 
-function insertRankedResult(results: RankedEntry[], candidate: RankedEntry): void {
-  const last = results[MAX_SEARCH_RESULTS - 1];
+function insertRankedResult(results: RankedEntry[], candidate: RankedEntry, most: number): void {
+  const last = results[most - 1];
   if (last && compareRanked(last, candidate) <= 0) return;
   let [from, to] = [0, results.length];
   while (from < to) {
@@ -121,7 +125,7 @@ function insertRankedResult(results: RankedEntry[], candidate: RankedEntry): voi
     else to = middle;
   }
   results.splice(from, 0, candidate);
-  if (results.length > MAX_SEARCH_RESULTS) results.pop();
+  if (results.length > most) results.pop();
 }
 
 function compareRanked(left: RankedEntry, right: RankedEntry): number {
