@@ -74,4 +74,10 @@ function boundedString(value: unknown, name: string, limit: number): string {
   return text;
 }
 
-const shortSummary = ({ id, dueAt, note }: FollowUp) => ({ id, dueAt, note });
+/** One that is left to the user wakes nobody. */
+const shortSummary = ({ id, dueAt, note, pausedAt, heldFor }: FollowUp) => ({
+  id,
+  dueAt,
+  note,
+  ...(pausedAt !== undefined && { paused: heldFor ?? 'by the user' }),
+});

@@ -95,6 +95,8 @@ test('an agent arms, lists and cancels wakes of its own thread, within bounds', 
   const { id } = scheduled as { id: string };
   expect(await call('list_followups')).toEqual({ followUps: [scheduled] });
   expect(await call('list_followups', {}, 'u')).toEqual({ followUps: [] });
+  await service.update(id, 'pause');
+  expect(await call('list_followups')).toMatchObject({ followUps: [{ id, paused: 'by the user' }] });
   await expect(call('cancel_followup', { id }, 'u')).rejects.toThrow('No follow-up with that id is armed');
   expect(await call('cancel_followup', { id })).toEqual({ cancelled: id });
   expect(service.list()).toEqual([]);
