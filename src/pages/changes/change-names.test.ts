@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
-import { anywayInWords, doneAgainInstead, stateOf } from './change-names.ts';
+import { anywayInWords, doneAgainInstead, standingInWords, stateOf } from './change-names.ts';
 import type { UndoQuestion } from './changes.ts';
 
 test.each<[state: string, turn: Partial<TurnCheckpointSummary>]>([
@@ -15,6 +15,19 @@ test.each<[state: string, turn: Partial<TurnCheckpointSummary>]>([
   expect(stateOf({ status: 'completed', changes, notKept: [...notKept], ...turn } as TurnCheckpointSummary)).toBe(
     state,
   );
+});
+
+test('nothing is said to be unchanged as long as that is not known', () => {
+  const turn = (kept: readonly string[], fields: Partial<TurnCheckpointSummary> = {}) =>
+    ({ changes: kept.map((path) => ({ path })), ...fields }) as TurnCheckpointSummary;
+  const undone = turn(['a'], { rolledBackPaths: ['a'] });
+  const unkept = turn([], { notKept: [{ path: 'film.mp4', reason: 'large', kind: 'created' }] });
+  expect(
+    [null, [], [undone], [unkept], [undone, turn(['b'])], [turn(['a', 'b'])]].map((each) =>
+      standingInWords(each, true),
+    ),
+  ).toEqual(['Changes', 'No changes', 'No changes', 'Changes', 'Changes', '2 changes']);
+  expect(standingInWords([], false)).toBe('Changes');
 });
 
 test('what stays has its name where only some of it can be forced, and what went back can come again', () => {

@@ -36,6 +36,15 @@ export function stateOf(turn: TurnCheckpointSummary): string {
     .join(', ');
 }
 
+/** What the newest turn has left changed. Whether there is anything else is known only once the turns are. */
+export function standingInWords(turns: readonly TurnCheckpointSummary[] | null, areAllFollowed: boolean): string {
+  const [newest] = turns ?? [];
+  const files = newest ? countStanding(newest) : 0;
+  if (files > 0) return count(files, 'change');
+  const hasNone = turns?.every((turn) => countStanding(turn) === 0 && !turn.notKept?.length);
+  return hasNone && areAllFollowed ? 'No changes' : 'Changes';
+}
+
 /** What is offered for the files that somebody changed since. Others that stay are named beside them. */
 export function anywayInWords({ side, turn, left }: UndoQuestion, changed: readonly string[]): string {
   const [first = ''] = changed;

@@ -1,14 +1,13 @@
 import { CornerUpLeft, Ellipsis, FileDiff } from 'lucide-react';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
-import { countStanding } from '../changes/change-names.ts';
+import { standingInWords } from '../changes/change-names.ts';
 import type { Changes } from '../changes/changes.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { isAtWork } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { RenameField } from '../ui/rename-field.tsx';
 import { threadEntries } from '../threads/thread-entries.ts';
-import { count } from '../ui/count.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
@@ -99,8 +98,8 @@ function DockButton() {
 }
 
 function ChangedFilesCount({ changes }: { changes: Changes }) {
-  const files = useSelected(changes.turns, (turns) => (turns?.[0] ? countStanding(turns[0]) : 0));
-  const isElsewhere = isRemoteVantleId(useCurrentThread()?.settings?.vantleId);
   // What changed on another machine is not followed.
-  return files ? count(files, 'change') : isElsewhere ? 'Changes' : 'No changes';
+  const isElsewhere = isRemoteVantleId(useCurrentThread()?.settings?.vantleId);
+  const hasUnattributed = useStore(changes.hasUnattributed);
+  return useSelected(changes.turns, (turns) => standingInWords(turns, !isElsewhere && !hasUnattributed));
 }
