@@ -6,10 +6,6 @@ export interface LineReaderOptions {
   maxBytes?: number;
 }
 
-export class LineTooLongError extends Error {
-  override readonly name = 'LineTooLongError';
-}
-
 /**
  * Splits one source of bytes into lines. Line ends are found in the bytes, so a character cut by a chunk's edge
  * arrives whole.
@@ -48,7 +44,7 @@ export class LineReader {
     if (this.waitingBytes > this.maxBytes) {
       this.waiting = [];
       this.waitingBytes = 0;
-      throw new LineTooLongError(`A line is longer than ${this.maxBytes} bytes`);
+      throw new Error(`A line is longer than ${this.maxBytes} bytes`);
     }
     this.waiting.push(part);
   }

@@ -390,9 +390,14 @@ const ENDS: [string, (run: ScriptedRun) => void, [TurnOutcome, Partial<TurnFailu
     ['interrupted', { error: 'This turn is no longer running on the Vantle, so it was ended.' }],
   ],
   [
-    'printing without end',
-    (run) => run.write('stdout', 'x'.repeat(1_048_577)),
-    ['failed', { error: 'The harness emitted a record larger than 1 MiB.' }],
+    'shown a large picture',
+    (run) => {
+      const source = { type: 'base64', media_type: 'image/png', data: 'A'.repeat(3_000_000) };
+      const content = [{ type: 'tool_result', tool_use_id: 'look', content: [{ type: 'image', source }] }];
+      run.print({ type: 'user', message: { role: 'user', content } }, said('m1', 'The roof leaks'), result);
+      run.end('completed');
+    },
+    ['completed', undefined],
   ],
 ];
 

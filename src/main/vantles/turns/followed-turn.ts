@@ -3,7 +3,7 @@ import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { untilAborted } from '../../../lib/async/timing.ts';
 import { errorText } from '../../../lib/error-text.ts';
-import { LineReader, LineTooLongError } from '../../../lib/formats/line-reader.ts';
+import { LineReader } from '../../../lib/formats/line-reader.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import type { ProviderIssue } from '../../../lib/providers/provider-issue.ts';
@@ -37,7 +37,6 @@ const LAST_WORDS_MS = 250;
 /** The service ends a page at either of these. */
 const FULL_PAGE_EVENTS = 128;
 const FULL_PAGE_LENGTH = 200_000;
-const MAX_RECORD_BYTES = 1_048_576;
 const ERROR_TAIL_LENGTH = 4_000;
 
 type RunEnd = Pick<VantleRun, 'status' | 'exitCode' | 'failure'>;
@@ -76,7 +75,8 @@ export class FollowedTurn {
   readonly #session: CliSessionRecord;
   readonly #records: HarnessRecords | undefined;
   readonly #clock: HarnessClock;
-  readonly #lines = new LineReader({ maxBytes: MAX_RECORD_BYTES });
+  /** Of any length: what an agent looks at comes in one line, and the service ends a run that prints too much. */
+  readonly #lines = new LineReader();
   readonly #queue = new KeyedQueue();
   readonly #released = new AbortController();
   /** How far the machine's clock is ahead of this one. */
@@ -296,12 +296,7 @@ export class FollowedTurn {
 
   #print(text: string): void {
     if (this.#isDoomed) return;
-    try {
-      for (const line of this.#lines.push(Buffer.from(text))) this.#fold(line);
-    } catch (error) {
-      if (!(error instanceof LineTooLongError)) throw error;
-      this.#doom({ error: 'The harness emitted a record larger than 1 MiB.' });
-    }
+    for (const line of this.#lines.push(Buffer.from(text))) this.#fold(line);
   }
 
   #fold(line: string): void {
@@ -405,13 +400,9 @@ export class FollowedTurn {
 
   /** A harness without a way to be told would wait for ever. */
   #refuse(action: string): void {
-    this.#doom({
+    this.#failure ??= {
       error: `The agent needs leave for "${action}" and cannot ask for it on a Vantle. Give the thread full access, or choose another agent.`,
-    });
-  }
-
-  #doom(failure: TurnFailure): void {
-    this.#failure ??= failure;
+    };
     this.#isDoomed = true;
   }
 
