@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { ClaudeCodeDriver } from '../src/main/drivers/claude-code/claude-code-driver.ts';
 import { providerRecord } from './support/provider-record.ts';
 import { ClaudeHome } from './support/claude-home.ts';
@@ -107,6 +107,18 @@ test('a sub-agent reports after the turn that started it', async () => {
   });
   expect(states.at(-1)).toMatchObject({ status: 'completed', output: expect.any(String) });
   expect(claude.events.filter(({ type }) => type === 'message.completed')).toHaveLength(2);
+});
+
+test('a sub-agent that was stopped with its turn does not count as done', async () => {
+  model.script({ tool: 'Task', input: { description: 'Look around', prompt: 'Look' } }, { text: 'I look', hang: true });
+  await claude.send(session, 'Look around');
+  const states = () =>
+    claude.events.flatMap((event) =>
+      event.type === 'message.part.updated' && event.part.type === 'subagent' ? [event.part.activity.status] : [],
+    );
+  await vi.waitFor(() => expect(states().at(-1)).toBe('running'), 20_000);
+  await claude.driver.abort(home.project, session, undefined, { reason: 'user' });
+  expect(states().at(-1)).toBe('aborted');
 });
 
 test('a server that it leaves running outlives words that come just behind its answer', async () => {

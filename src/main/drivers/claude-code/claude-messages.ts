@@ -129,7 +129,7 @@ export function settledParts(
 
 function settledPart(part: AgentPart, shellFolders?: ReadonlyMap<string, string>): AgentPart | undefined {
   if (part.type === 'subagent' && (part.activity.status === 'pending' || part.activity.status === 'running')) {
-    return { ...part, activity: { ...part.activity, status: 'completed' } };
+    return { ...part, activity: { ...part.activity, status: 'aborted' } };
   }
   if (part.type === 'tool' && (part.state.status === 'pending' || part.state.status === 'running')) {
     const call = inItsFolder(part, shellFolders);
