@@ -16,7 +16,7 @@ function identityOf(answer: string, stored = KEY) {
 
 test('What GitHub answers is told as the one thing to do about it', async () => {
   const cases: [string, string][] = [
-    ['Host key verification failed.\nREMOTE HOST IDENTIFICATION HAS CHANGED', 'host-key-untrusted'],
+    ['Host key verification failed.\nREMOTE HOST IDENTIFICATION HAS CHANGED', 'host-key-changed'],
     ['ssh: Could not resolve hostname github.com', 'unreachable'],
     ['git@github.com: Permission denied (publickey).', 'key-rejected'],
     ["Hi ada! You've successfully authenticated\nexit=1", 'verified'],
@@ -30,6 +30,12 @@ test('What GitHub answers is told as the one thing to do about it', async () => 
   const { identity, execute } = identityOf('');
   expect((await identity.verify('v', { ...REPORT, git: { installed: false } })).status).toBe('git-missing');
   expect(execute).not.toHaveBeenCalled();
+  // Of a Vantle out of reach nobody knows whether it has a key.
+  execute.mockRejectedValue(new Error('The connection is lost.'));
+  expect(await identity.verify('v', REPORT)).toMatchObject({
+    status: 'unreachable',
+    message: 'The connection is lost.',
+  });
 });
 
 test('The key is written as OpenSSH reads it, and nothing else is', async () => {

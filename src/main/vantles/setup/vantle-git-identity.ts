@@ -35,12 +35,12 @@ const MESSAGES: Readonly<Record<VantleGitStatus, string>> = {
   verified: 'GitHub accepted the dedicated SSH key on this Vantle.',
 };
 const NO_NETWORK = `The Vantle cannot reach ${GITHUB} over SSH. Check its network and any firewall.`;
-const KEY_CHANGED = 'REMOTE HOST IDENTIFICATION HAS CHANGED';
 
 /** What the SSH client says to GitHub's answer; the first that matches decides. */
 const ANSWERS: readonly [RegExp, VantleGitStatus, string?][] = [
+  // Of a changed key it says both.
+  [/REMOTE HOST IDENTIFICATION HAS CHANGED/, 'host-key-changed'],
   [/Host key verification failed|not known to hosts/, 'host-key-untrusted'],
-  [new RegExp(KEY_CHANGED), 'host-key-changed'],
   [/Could not resolve hostname|Connection refused|timed out|No route to host/, 'unreachable', NO_NETWORK],
   [/passphrase|Unlock/i, 'passphrase-required'],
   [/Permission denied/, 'key-rejected'],
@@ -101,19 +101,17 @@ export class VantleGitIdentityService {
     });
     if (!report.git.installed) return result('git-missing');
     const windows = report.platform === 'win32';
-    const presence = await this.#ssh
-      .execute(vantleId, windows ? WINDOWS_PRESENCE : POSIX_PRESENCE, '', { timeoutMs: READ_TIMEOUT_MS })
-      .catch(() => '');
-    if (!presence.includes('present')) return result('key-missing');
     let answer: string;
     try {
+      const presence = await this.#ssh.execute(vantleId, windows ? WINDOWS_PRESENCE : POSIX_PRESENCE, '', {
+        timeoutMs: READ_TIMEOUT_MS,
+      });
+      if (!presence.includes('present')) return result('key-missing');
       answer = await this.#ssh.execute(vantleId, windows ? WINDOWS_PROBE : POSIX_PROBE, '', {
         timeoutMs: PROBE_TIMEOUT_MS,
       });
     } catch (error) {
-      const message = errorText(error);
-      if (message.includes(KEY_CHANGED)) return result('host-key-changed');
-      return result('unreachable', message || `The Vantle could not reach ${GITHUB} over SSH.`);
+      return result('unreachable', errorText(error) || `The Vantle could not reach ${GITHUB} over SSH.`);
     }
     const [, status, message] = ANSWERS.find(([pattern]) => pattern.test(answer)) ?? [
       undefined,
