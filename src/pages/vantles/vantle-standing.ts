@@ -5,15 +5,19 @@ import { count } from '../ui/count.ts';
 import type { MarkName } from '../ui/mark.tsx';
 import { isActive } from './vantles.ts';
 
+/** For so long a machine is as busy, and has as much room, as a check has found. */
+const FIGURES_HOLD_MS = 5 * 60_000;
+
 /** How a machine is doing, in a mark and a few words. */
 export function standingOf(
   { connectionStatus }: PresentedVantleEntry,
   peek: VantlePeek | undefined,
   setup: VantleSetupOperation | null | undefined,
   isChecking: boolean,
+  now: number,
 ): { mark: MarkName; words: string } {
   if (setup && isActive(setup)) return { mark: 'run', words: 'Being set up' };
-  if (peek?.probe) {
+  if (peek?.probe && now - peek.checkedAt < FIGURES_HOLD_MS) {
     const { activeRuns, specs } = peek.probe;
     const { memoryAvailableBytes: memory, diskAvailableBytes: disk } = specs;
     // As much as a line of the list holds.
@@ -24,6 +28,6 @@ export function standingOf(
   if (isChecking) return { mark: 'run', words: 'Being asked' };
   if (peek?.error !== undefined || connectionStatus?.state === 'disconnected')
     return { mark: 'fail', words: 'The last check failed' };
-  if (connectionStatus) return { mark: 'done', words: 'Answered when it was last asked' };
+  if (connectionStatus ?? peek) return { mark: 'done', words: 'Answered when it was last asked' };
   return { mark: 'todo', words: 'Not set up yet' };
 }

@@ -7,6 +7,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { List, type ListItem } from '../ui/patterns/list.tsx';
 import { FailedLine, WorkingLine } from '../ui/state-line.tsx';
+import { useNow } from '../ui/use-now.ts';
 import { LocalDetail } from './local-detail.tsx';
 import { RegisterAgentDialog } from './register-agent-dialog.tsx';
 import { SetupBar } from './setup-view.tsx';
@@ -69,6 +70,7 @@ function useItems(vantles: Vantles, all: readonly PresentedVantle[], defaultVant
   const peeks = useStore(vantles.peeks);
   const checking = useStore(vantles.checking);
   const setups = useStore(vantles.setups);
+  const now = useNow(60_000);
   const ids = all.flatMap(({ id, kind }) => (kind === 'ssh' ? [id] : [])).join(' ');
   // Only what is stored: each machine is asked itself when somebody turns to it.
   useEffect(() => {
@@ -78,7 +80,7 @@ function useItems(vantles: Vantles, all: readonly PresentedVantle[], defaultVant
     const { id, name, kind } = vantle;
     const fact = id === (defaultVantleId ?? LOCAL_VANTLE_ID) ? 'default' : undefined;
     if (kind === 'local') return { id, name, fact, mark: 'done', markLabel: 'Ready', under: 'This computer' };
-    const { mark, words } = standingOf(vantle, peeks.get(id), setups.get(id)?.operation, checking.has(id));
+    const { mark, words } = standingOf(vantle, peeks.get(id), setups.get(id)?.operation, checking.has(id), now);
     return { id, name, fact, mark, markLabel: words, under: words, also: vantle.connection.host };
   });
 }

@@ -47,9 +47,9 @@ export function startVantleSetup(core: Core, parts: SetupParts): VantleSetup {
     harnesses,
     storage,
     preflight: (vantleId) => collectPreflight(ssh, vantleId),
-    reached: (vantleId, { specs }, sshProtection) => {
+    checked: (vantleId, status) => {
       registry
-        .recordConnectionHealth(vantleId, { state: 'connected', checkedAt: Date.now(), specs, sshProtection })
+        .recordConnectionHealth(vantleId, status)
         .catch((error: unknown) =>
           Logger.dev('The health of a Vantle could not be stored', { vantleId, error: errorText(error) }),
         );

@@ -2,12 +2,14 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import type { VantleHarnessInventoryItem } from '../../../lib/types/vantle-setup.ts';
 import type { VantleProbe } from '../../../lib/vantles/service-protocol.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
 import { buildPreflightReport } from './machine/preflight.ts';
 import { VantlePeekService, type VantlePeekServiceParts } from './vantle-peek-service.ts';
 
 const PROBE = { platform: 'linux' } as unknown as VantleProbe;
+const CODEX = { harnessId: 'codex' } as VantleHarnessInventoryItem;
 
 test('One check answers all who ask, five machines at a time, and the next start knows it', async () => {
   const storage = new StorageEngine({ root: mkdtempSync(join(tmpdir(), 'peeks-')) });
@@ -22,10 +24,10 @@ test('One check answers all who ask, five machines at a time, and the next start
       ),
     },
     ssh: { inspectProtection: async () => ({ state: 'post-quantum' as const }) },
-    harnesses: { cachedInventory: () => [], inventoryFromProbe: async () => [] },
+    harnesses: { cachedInventory: () => [], inventoryFromProbe: async () => [CODEX] },
     storage,
     preflight: async (id: string) => buildPreflightReport(id, 'posix', 'os.uname\tLinux', 1),
-    reached: vi.fn(),
+    checked: vi.fn(),
   } satisfies VantlePeekServiceParts;
   const peeks = new VantlePeekService(parts);
   const ids = ['a', 'b', 'c', 'd', 'e', 'f', 'g'];
@@ -36,7 +38,7 @@ test('One check answers all who ask, five machines at a time, and the next start
   await expect.poll(() => parts.service.probe.mock.calls.length).toBe(6);
   await vi.waitFor(() => {
     for (const answer of waiting.splice(0)) answer();
-    expect(parts.reached).toHaveBeenCalledTimes(7);
+    expect(parts.checked).toHaveBeenCalledTimes(7);
   });
   expect((await all).map(({ vantleId }) => vantleId)).toEqual(ids);
   expect((await again).probe).toEqual(PROBE);
@@ -48,8 +50,13 @@ test('One check answers all who ask, five machines at a time, and the next start
   await expect.poll(() => storage.read('vantles/checks.json')).toMatchObject({ vantles: { g: {} } });
   const next = new VantlePeekService(parts);
   expect(await next.peek('a')).toMatchObject({ probe: PROBE, stale: false });
+  // It is gone now, and what it has is still known.
+  next.outdate('a');
+  const error = expect.stringContaining('unreachable');
+  expect(await next.peek('a', true)).toMatchObject({ probe: null, error, inventory: [CODEX] });
+  expect(parts.checked).toHaveBeenLastCalledWith('a', expect.objectContaining({ state: 'disconnected', error }));
   next.invalidate('a');
-  expect(await next.peek('a')).toMatchObject({ probe: null, error: expect.stringContaining('unreachable') });
+  expect(await next.peek('a')).toMatchObject({ probe: null, error, inventory: [] });
 
   // The login is corrected while the wrong one is still tried.
   next.invalidate('a');

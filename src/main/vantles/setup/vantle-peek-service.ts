@@ -2,9 +2,8 @@ import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { createWorkQueue } from '../../../lib/async/work-queue.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { PreflightReport, VantlePeek, VantlePreflight } from '../../../lib/types/vantle-setup.ts';
-import type { SshProtection } from '../../../lib/types/vantle.ts';
+import type { SshProtection, VantleConnectionStatus } from '../../../lib/types/vantle.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import type { VantleProbe } from '../../../lib/vantles/service-protocol.ts';
 import { Logger } from '../../base/logger.ts';
 import { JsonStore, type JsonStoreStorage } from '../../storage/json-store.ts';
 import type { VantleService } from '../client/vantle-service.ts';
@@ -31,8 +30,8 @@ export interface VantlePeekServiceParts {
   harnesses: Pick<VantleHarnessService, 'cachedInventory' | 'inventoryFromProbe'>;
   storage: JsonStoreStorage;
   preflight(vantleId: string): Promise<PreflightReport>;
-  /** After every check that reached its Vantle. */
-  reached: (vantleId: string, probe: VantleProbe, sshProtection: SshProtection) => void;
+  /** After every check that came to its end. */
+  checked(vantleId: string, status: VantleConnectionStatus): void;
 }
 
 /** One check answers every page that shows a Vantle: whether it is there, its harnesses and its packages. */
@@ -125,16 +124,22 @@ export class VantlePeekService {
       checkedAt: Date.now(),
       durationMs,
       probe: null,
-      inventory: this.#parts.harnesses.cachedInventory(vantleId),
+      inventory: this.#knownInventory(vantleId),
       preflight: this.#cache.get(vantleId)?.preflight ?? null,
       error: 'The check did not finish. Press Check Vantle to try again.',
       stale: false,
     };
   }
 
+  /** A Vantle may not have been heard since the app started. */
+  #knownInventory(vantleId: string): VantlePeek['inventory'] {
+    const heard = this.#parts.harnesses.cachedInventory(vantleId);
+    return heard.length > 0 ? heard : (this.#cache.get(vantleId)?.inventory ?? []);
+  }
+
   /** The packages take longest; they come after the answer. */
   async #inspect(vantleId: string, refresh: boolean, startedAt: number): Promise<VantlePeek> {
-    const { service, ssh, harnesses, reached } = this.#parts;
+    const { service, ssh, harnesses, checked } = this.#parts;
     const former = this.#cache.get(vantleId)?.preflight;
     let packages: VantlePreflight | null = former
       ? { report: former.report, assessment: assessPreflight(former.report) }
@@ -147,7 +152,7 @@ export class VantlePeekService {
     const { probe, error } = await probing;
     const unverified: SshProtection = { state: 'unverified' };
     const protecting = probe ? ssh.inspectProtection(vantleId).catch(() => unverified) : unverified;
-    let inventory = harnesses.cachedInventory(vantleId);
+    let inventory = this.#knownInventory(vantleId);
     if (probe)
       try {
         inventory = await harnesses.inventoryFromProbe(vantleId, probe);
@@ -155,10 +160,11 @@ export class VantlePeekService {
         Logger.dev('Vantle check could not resolve harness versions', { vantleId, error: errorText(failure) });
       }
     const sshProtection = await protecting;
+    const checkedAt = Date.now();
     const answer: VantlePeek = {
       vantleId,
-      checkedAt: Date.now(),
-      durationMs: Date.now() - startedAt,
+      checkedAt,
+      durationMs: checkedAt - startedAt,
       sshProtection,
       probe,
       inventory,
@@ -168,9 +174,9 @@ export class VantlePeekService {
     };
     this.#cache.set(vantleId, answer);
     if (probe) {
-      reached(vantleId, probe, sshProtection);
+      checked(vantleId, { state: 'connected', checkedAt, specs: probe.specs, sshProtection });
       this.#persist(answer);
-    }
+    } else checked(vantleId, { state: 'disconnected', checkedAt, error });
     Logger.dev('Vantle check finished', {
       vantleId,
       durationMs: answer.durationMs,
