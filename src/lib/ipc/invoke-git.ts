@@ -68,6 +68,7 @@ export const invokeGitContract = {
   'git:setCredential': channel<(projectId: string, token: string) => GitCredentialStatus>(),
   'git:removeCredential': channel<(projectId: string) => GitCredentialStatus>(),
   'git:cloneHandoff': channel<(input: { url: string; destination?: string }) => GitCloneHandoff>(),
+  'git:openInEditor': channel<(projectId: string, path: string, scopeBucketId?: string) => void>(),
   'git:status': channel<(projectId: string, scopeBucketId?: string) => GitStatus>(),
   'git:lineCounts': channel<(projectId: string, scopeBucketId?: string) => GitLineCounts>(),
   'git:diff': channel<(projectId: string, path: string, staged: boolean, scopeBucketId?: string) => GitFileDiff>(),

@@ -16,12 +16,13 @@ const FILE_CHANNELS = new Set([
   // Only its search of the text: language servers run where the app does.
   'projectFiles:ide',
 ]);
-/** They are about the app's own vault and folders. */
+/** They are about the app's own vault and folders, and the editors of this computer. */
 const APP_CHANNELS = new Set([
   'git:getCredentialStatus',
   'git:setCredential',
   'git:removeCredential',
   'git:cloneHandoff',
+  'git:openInEditor',
 ]);
 const REMOTE_CHANNELS = new Set([
   'git:fetch',

@@ -66,7 +66,7 @@ test(
       cwd: at('alone'),
     });
     const served = Object.keys(invokeGitContract).filter(
-      (name) => name.startsWith('git:') && name !== 'git:cloneHandoff',
+      (name) => name.startsWith('git:') && !['git:cloneHandoff', 'git:openInEditor'].includes(name),
     );
     expect(JSON.parse(output.toString())).toMatchObject({
       channels: expect.arrayContaining(served),

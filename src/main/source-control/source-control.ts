@@ -3,9 +3,10 @@ import { listenerForMoves } from '../checkpoints/changes-by-hand.ts';
 import type { Core } from '../core/core.ts';
 import { GitService } from '../git/engine/git-service.ts';
 import { SyncPeerService } from '../git/engine/sync-peer-service.ts';
+import { validateGitRelativePath } from '../ipc/validation/git.ts';
 import { workInFolder } from '../workspaces/work-in-project.ts';
 import { registerGitChangeHandlers } from './git-change-handlers.ts';
-import type { GitHandlerContext } from './git-handler-context.ts';
+import { checkoutResolver, type GitHandlerContext } from './git-handler-context.ts';
 import { registerGitOperations } from './git-operation-handlers.ts';
 import { registerGitCredentialHandlers, registerGitRemoteOperations } from './git-remote-handlers.ts';
 
@@ -44,6 +45,10 @@ export function startSourceControl(core: Core, resolveGitToken: GitHandlerContex
   registerGitOperations(context);
   registerGitRemoteOperations(context);
   registerGitCredentialHandlers(core.ipc, core.vault);
+  const checkout = checkoutResolver(context);
+  core.ipc.handle('git:openInEditor', async (_, project, path, scope) =>
+    core.openInEditor(await gitService.locate(await checkout(project, scope), validateGitRelativePath(path))),
+  );
   return gitService;
 }
 

@@ -1,4 +1,3 @@
-import { toPosixPath } from '../../lib/path-text.ts';
 import type { GitChangeStatus, GitCommit, GitFileChange, GitStatus } from '../../lib/types/source-control/git.ts';
 import { nameOf } from '../files/path-names.ts';
 import { someOf } from '../scopes/scope-facts.ts';
@@ -159,12 +158,8 @@ export function discard(checkout: Checkout, changes: readonly GitFileChange[]): 
   );
 }
 
-export function openInEditor({ workspace, api, projectId, scope, snapshot }: Checkout, path: string): void {
-  // Git's paths begin at the repository's root, which may lie above the project's folder.
-  const folder = `${toPosixPath(workspace.projects.list.get()?.find(({ id }) => id === projectId)?.path ?? '')}/`;
-  const whole = `${toPosixPath(snapshot?.status.repositoryRoot ?? '')}/${path}`;
-  const inProject = !scope && whole.startsWith(folder) ? whole.slice(folder.length) : path;
-  void workspace.notices.attempt(() => api.invoke('projectFiles:openInEditor', projectId, inProject, scope));
+export function openInEditor({ workspace, api, projectId, scope }: Checkout, path: string): void {
+  void workspace.notices.attempt(() => api.invoke('git:openInEditor', projectId, path, scope));
 }
 
 export function changeEntries(checkout: Checkout, change: GitFileChange): MenuEntry[] {

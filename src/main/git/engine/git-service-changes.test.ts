@@ -199,6 +199,16 @@ test('a stash shows the new files that it holds, too, and gives one of them back
   expect(repo.read(' new')).toBe('n\n');
 });
 
+test('a file that git names is found above the project, too, and no link leads out of the repository', async () => {
+  using place = repositories();
+  const { repo } = place;
+  repo.write({ 'package.json': '', 'app/package.json': '' });
+  const app = join(repo.path, 'app');
+  expect(await git.locate(app, 'package.json')).toBe(join(repo.path, 'package.json'));
+  symlinkSync('/etc/hosts', join(repo.path, 'hosts'));
+  await expect(git.locate(app, 'hosts')).rejects.toThrow('hosts leads out of the repository');
+});
+
 test('a submodule is named, and a discard that leaves it on its commit does not pass for one', async () => {
   using place = repositories();
   const { repo } = place;

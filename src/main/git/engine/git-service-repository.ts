@@ -1,6 +1,10 @@
+import { join } from 'node:path';
 import type { GitIdentity, GitStatus } from '../../../lib/types/source-control/git.ts';
+import { canonicalPath, isInside } from '../../base/contained-path.ts';
 import { GitClient } from './git-client.ts';
+import { GitRefusal } from './git-failures.ts';
 import { type GitServiceCore, validateRepositoryDirectory } from './git-service-core.ts';
+import { assertRelativePath } from './git-reads.ts';
 import { readStatus } from './git-status.ts';
 
 /** Making a repository, and who commits in it. */
@@ -17,6 +21,16 @@ export class GitServiceRepository {
       const git = new GitClient(await validateRepositoryDirectory(projectPath));
       await git.run('init', '--initial-branch=main');
       return readStatus(git);
+    });
+  }
+
+  /** Where a file lies that git names: beside the project, too, when that is a folder of its repository. */
+  locate(projectPath: string, path: string): Promise<string> {
+    return this.#core.read(projectPath, async ({ directory }) => {
+      const file = await canonicalPath(join(directory, assertRelativePath(directory, path)));
+      // A repository can carry links to any file.
+      if (!isInside(await canonicalPath(directory), file)) throw new GitRefusal(`${path} leads out of the repository`);
+      return file;
     });
   }
 

@@ -87,6 +87,7 @@ export class GitService {
     this.#conflicts.acceptConflictSide(...args);
 
   readonly initialize: GitServiceRepository['initialize'] = (...args) => this.#repository.initialize(...args);
+  readonly locate: GitServiceRepository['locate'] = (...args) => this.#repository.locate(...args);
   readonly getIdentity: GitServiceRepository['getIdentity'] = (...args) => this.#repository.getIdentity(...args);
   readonly setIdentity: GitServiceRepository['setIdentity'] = (...args) => this.#repository.setIdentity(...args);
 
