@@ -331,7 +331,7 @@ function TextSearch({ folder, ide }: { folder: WorkFolder; ide: Ide }) {
       {found && (
         <FoundPlaces found={found} folder={folder} ide={ide}>
           <StateLine mark="todo">
-            Hidden, ignored and very large files are not searched, nor are Word documents and texts in old encodings.
+            Files that git ignores are not searched, nor are Word documents and texts in old encodings.
           </StateLine>
         </FoundPlaces>
       )}
