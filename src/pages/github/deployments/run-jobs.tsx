@@ -4,9 +4,9 @@ import { useStore } from '../../state/store.ts';
 import { Decide, UnderWay } from '../../ui/patterns/frame.tsx';
 import type { MarkName } from '../../ui/mark.tsx';
 import { Operation, type OperationStep } from '../../ui/patterns/operation.tsx';
-import { StateLine } from '../../ui/state-line.tsx';
 import { useAnswer } from '../../ui/use-answer.ts';
 import type { RepositoryProps } from '../github-repository.ts';
+import { FailureLine } from '../reading-lines.tsx';
 import { logSections } from './log-sections.ts';
 import { standingOf } from './run-words.ts';
 
@@ -19,7 +19,9 @@ const STEP_STATES: Partial<Record<MarkName, OperationStep['state']>> = {
 
 /** A run's jobs, each with its log. GitHub has a log only once its job has ended; until then its steps stand there. */
 export function RunJobs({ repository, jobs }: RepositoryProps & { jobs: readonly DeploymentJob[] }) {
-  if (jobs.length === 0) return <StateLine mark="todo">GitHub names no jobs of this run.</StateLine>;
+  // Nor does it where they could not be read.
+  if (jobs.length === 0)
+    return <FailureLine failure="GitHub has told of no jobs of this run." onRetry={repository.refresh} />;
   const steps = jobs.map((job): OperationStep => {
     const { mark, words, isUnderWay } = standingOf(job);
     const telling = job.steps.find((step) => standingOf(step).mark === mark);

@@ -38,7 +38,7 @@ export function standingOf({ status, conclusion }: { status: string; conclusion:
 }
 
 export function deploymentStanding(status: GitHubDeploymentStatus | null): Standing {
-  if (!status) return { mark: 'todo', words: 'no status', isUnderWay: false };
+  if (!status) return { mark: 'todo', words: 'status unknown', isUnderWay: false };
   return standing(status.state, ['in_progress', 'queued', 'pending'].includes(status.state));
 }
 
