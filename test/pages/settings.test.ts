@@ -339,7 +339,7 @@ test('a profile changes everything about a thread’s model at once', async () =
   await threads(page).getByRole('button', { name: 'Upgrade Fastify' }).click();
   await page.getByRole('combobox', { name: 'Model' }).click();
   await page.getByRole('option', { name: 'Look for new models' }).click();
-  await page.getByText('The lists of models are up to date.').waitFor();
+  await page.getByText('No new model was found.').waitFor();
   await page.getByRole('combobox', { name: 'Model' }).click();
   await page.getByRole('option', { name: 'Deep review' }).click();
   await expect

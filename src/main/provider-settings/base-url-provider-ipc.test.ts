@@ -125,4 +125,6 @@ test('a refresh adds new models, keeps typed ones and what the user set, and lea
   expect(await services.ask('list')).toMatchObject([
     { models: [{ name: 'Mine', vision: false }, { id: 'typed' }, { id: 'b' }] },
   ]);
+  vi.spyOn(services.discovery, 'discoverBaseUrlModels').mockRejectedValue(new Error('refused'));
+  await expect(refreshCustomProviderModels(services)).rejects.toThrow('No list of models came from Garden.');
 });

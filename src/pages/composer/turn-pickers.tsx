@@ -10,6 +10,7 @@ import {
 import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { agentName } from '../harnesses/harness-facts.ts';
 import { findModel, selectModel } from '../state/catalogs.ts';
+import { someOf } from '../scopes/scope-facts.ts';
 import { selectionOf, settingsOf } from '../state/profiles.ts';
 import { saysTheSame } from '../state/says-the-same.ts';
 import { firstReady } from '../state/settings-for-new.ts';
@@ -153,8 +154,9 @@ export function SettingsPickers({
   };
   const lookForModels = () =>
     void notices.attempt(async () => {
-      await catalogs.refresh();
-      notices.add({ kind: 'info', message: 'The lists of models are up to date.' });
+      const found = await catalogs.refresh();
+      const message = found.length > 0 ? `New models: ${someOf(found)}.` : 'No new model was found.';
+      notices.add({ kind: 'info', message });
     });
   const chooseModel = (key: string) => {
     if (key === LOOK_AGAIN) return lookForModels();

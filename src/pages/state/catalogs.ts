@@ -30,11 +30,13 @@ export class ModelCatalogs {
     return this.#loading;
   }
 
-  /** Has the agents ask their providers, which may offer more than the agents know. */
-  async refresh(): Promise<void> {
+  /** Has the agents ask their providers, which may offer more than the agents know. Answers the names of what is new. */
+  async refresh(): Promise<string[]> {
+    const before = new Set(modelsIn(this.list.get()).map(({ key }) => key));
     this.#show(
       await this.#api.invoke('agent:refreshProviderCatalog', INBOX_PROJECT_ID, { refreshModelCatalogs: true }),
     );
+    return modelsIn(this.list.get()).flatMap(({ key, name }) => (before.has(key) ? [] : name));
   }
 
   /** How much a model takes in may have changed since it was listed. */
@@ -68,6 +70,11 @@ export class ModelCatalogs {
     if (Array.isArray(answer) && answer.length) this.list.set(answer.filter(isCatalog));
   }
 }
+
+const modelsIn = (catalogs: Catalogs): { key: string; name: string }[] =>
+  catalogs.flatMap(({ harnessId, id: providerId, models }) =>
+    models.map(({ id, name }) => ({ key: JSON.stringify([harnessId, providerId, id]), name })),
+  );
 
 function isCatalog(value: unknown): value is ProviderCatalog {
   return (

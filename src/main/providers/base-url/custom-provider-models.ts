@@ -23,14 +23,19 @@ interface RefreshServices {
 const isHandWritten = ({ harnessId, id }: BaseUrlProvider): boolean =>
   hasNativeProviderCatalog(harnessId) && !isReroruvCustomProviderId(id);
 
-/** Asks every enabled provider for models that it does not have yet; answers how many lists changed. */
+/**
+ * Asks every enabled provider for models that it does not have yet; answers how many lists changed. Once all were asked, it fails where
+ * some gave none.
+ */
 export async function refreshCustomProviderModels(services: RefreshServices): Promise<number> {
   const asked = (await services.providers.listProviders()).filter(
     (provider) => provider.enabled && !isHandWritten(provider),
   );
+  const silent = new Set<string>();
   const changes = await mapConcurrent(asked, PROVIDERS_AT_A_TIME, (provider) =>
-    refreshOne(services, provider).catch(() => false),
+    refreshOne(services, provider).catch(() => void silent.add(provider.name)),
   );
+  if (silent.size > 0) throw new Error(`No list of models came from ${[...silent].join(', ')}.`);
   return changes.filter(Boolean).length;
 }
 

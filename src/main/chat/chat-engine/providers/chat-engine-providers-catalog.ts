@@ -1,4 +1,5 @@
 import { SingleFlight } from '../../../../lib/async/single-flight.ts';
+import { errorText } from '../../../../lib/error-text.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { AcpAgent } from '../../../../lib/types/harness.ts';
 import type { ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
@@ -32,15 +33,21 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
     projectId: string,
     { force = true, refreshModelCatalogs = false }: { force?: boolean; refreshModelCatalogs?: boolean } = {},
   ): Promise<ProviderCatalog[]> {
-    if (force && refreshModelCatalogs) await this.#refreshHarnessModelCatalogs();
-    return this.listProviders(projectId, force);
+    const failures = force && refreshModelCatalogs ? await this.#refreshHarnessModelCatalogs() : [];
+    const catalogs = await this.listProviders(projectId, force);
+    if (failures.length === 0) return catalogs;
+    // What the others have told is there all the same.
+    this.host.broadcast({ type: 'providerCatalog.updated', projectId, catalogs });
+    throw new Error(failures.join(' '));
   }
 
-  /** A request to every provider: only for a user who asks for it. */
-  async #refreshHarnessModelCatalogs(): Promise<void> {
-    await this.host.state.baseUrlProviders
-      ?.refreshModels()
-      .catch((error: unknown) => this.host.log.info('Custom provider model refresh skipped', error));
+  /** A request to every provider: only for a user who asks for it. Answers whose list did not come, a sentence each. */
+  async #refreshHarnessModelCatalogs(): Promise<string[]> {
+    const failures: string[] = [];
+    await this.host.state.baseUrlProviders?.refreshModels().catch((error: unknown) => {
+      failures.push(errorText(error));
+      this.host.log.info('Custom provider model refresh skipped', error);
+    });
     try {
       const drivers = await catalogDrivers(this.host);
       await Promise.all(
@@ -48,6 +55,7 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
           try {
             await driver.refreshModelCatalog?.();
           } catch (error) {
+            failures.push(`No list of models came from ${driver.name}.`);
             this.host.log.info('Harness model catalog refresh failed', { driverId: driver.id }, error);
           }
         }),
@@ -55,6 +63,7 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
     } catch (error) {
       this.host.log.info('Harness model catalog refresh skipped', error);
     }
+    return failures;
   }
 
   /** What a driver was first seen with is where its changes are counted from. */

@@ -136,6 +136,17 @@ test('a harness that fails to answer keeps the models it had', async () => {
   expect(shown(await engine.catalogs.refreshProviderCatalog(TEST_PROJECT))).toEqual(['codex: one']);
 });
 
+test('whoever looks for new models learns which lists did not come, and has the others', async () => {
+  const codex = listing('codex');
+  await using engine = await start(codex);
+  await engine.catalogs.listProviders(TEST_PROJECT);
+  codex.models.push('two');
+  Object.assign(codex.driver, { refreshModelCatalog: () => Promise.reject(new Error('offline')) });
+  const look = engine.catalogs.refreshProviderCatalog(TEST_PROJECT, { refreshModelCatalogs: true });
+  await expect(look).rejects.toThrow(`No list of models came from ${codex.driver.name}.`);
+  expect(engine.events.at(-1)).toMatchObject({ catalogs: [{ models: [{ id: 'one' }, { id: 'two' }] }] });
+});
+
 test('what changed while harnesses were asked is not missed', async () => {
   const codex = listing('codex');
   await using engine = await start(codex);
