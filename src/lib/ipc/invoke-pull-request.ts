@@ -76,7 +76,7 @@ export const invokePullRequestContract = {
     [
       state: GitHubListState,
       page: number,
-      request: { filter: PrListFilter; sort: GitHubListSort; cursor: string | null },
+      request: { filter: PrListFilter; sort: GitHubListSort; cursor: string | null; text?: string },
       since?: number,
     ],
     GitHubPage<PullRequestSummary>

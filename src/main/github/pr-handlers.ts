@@ -14,6 +14,7 @@ import {
   validatePrCreateInput,
   validatePrLabelNames,
   validatePrListRequest,
+  searchWords,
   validateRepository,
 } from '../ipc/validation/pull-request.ts';
 import { ifGiven } from '../source-control/git-handler-context.ts';
@@ -22,7 +23,6 @@ import { readListing, runGitHubMutation } from './github-failures.ts';
 import { compareBranches, readPullRequestBundle } from './pull-request-reads.ts';
 
 const PR_PAGE_SIZE = 20;
-const MAX_SEARCH_LENGTH = 256;
 
 /** What GitHub's channels need of a project's local repository. */
 export interface Checkouts {
@@ -67,8 +67,7 @@ function registerReads(github: GitHubContext, checkouts: Checkouts): void {
   github.handle('pr:search', async (_event, ...args) => {
     const [, , , state, text] = args;
     const { provider, target } = await github.repositoryTarget(args);
-    const words = typeof text === 'string' ? text.slice(0, MAX_SEARCH_LENGTH) : '';
-    return provider.pullRequests.searchPullRequests(target, validateState(state), words);
+    return provider.pullRequests.searchPullRequests(target, validateState(state), searchWords(text).text ?? '');
   });
 
   github.handle('pr:compare', async (_event, projectId, owner, repo, baseName, headName, scopeBucketId) => {

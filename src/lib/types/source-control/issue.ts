@@ -16,6 +16,8 @@ export interface IssueListRequest {
   sort: GitHubListSort;
   /** Good only with the filter and sort of the page that answered it. */
   cursor?: string | null;
+  /** Words to be found. */
+  text?: string;
 }
 
 export interface NewIssueInput {

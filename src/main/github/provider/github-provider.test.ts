@@ -224,6 +224,8 @@ test('lists page on, know their stacks from one reading, and a comparison falls 
   await pullRequests.closePullRequest({ ...FIRST, pullNumber: 3 });
   expect(await pullRequests.listPullRequestStack(FIRST, Date.now() + 1)).toHaveLength(2);
   await pullRequests.reopenPullRequest({ ...FIRST, pullNumber: 3 });
+  const ofText = await pullRequests.listPullRequestPage(REPOSITORY, { ...PAGE, text: 'Of', perPage: 3 });
+  expect([ofText.items.length, ofText.hasMore]).toEqual([3, true]);
   expect(await pullRequests.searchPullRequests(REPOSITORY, 'all', ' fix ')).toMatchObject([{ number: 2 }]);
   expect(await pullRequests.listPullRequests(REPOSITORY, 'open')).toHaveLength(4);
 

@@ -14,6 +14,9 @@ test('issues are paged without pull requests, and a long conversation is read to
     { items: [{ number: 2 }], hasMore: true },
     { items: [{ number: 4 }], nextCursor: null },
   ]);
+  github.items.add('Issue', 'ada', 'Leak');
+  const found = await issues.listIssuePage(REPOSITORY, { ...request, text: 'Bug', perPage: 2 });
+  expect(found).toMatchObject({ items: [{ number: 2 }, { number: 4 }], hasMore: false });
   await expect(issues.getIssue({ ...REPOSITORY, issueNumber: 1 })).rejects.toThrow(
     '#1 is a pull request, not an issue',
   );

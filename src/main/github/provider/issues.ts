@@ -57,9 +57,9 @@ export class GitHubProviderIssues {
 
   async listIssuePage(
     target: RepositoryTarget,
-    { state, filter, sort, page, perPage, cursor = null }: IssuePageRequest,
+    { state, filter, sort, page, perPage, cursor = null, text = '' }: IssuePageRequest,
   ): Promise<GitHubPage<IssueSummary>> {
-    const qualifiers = [STATE_QUALIFIERS[state], FILTER_QUALIFIERS[filter], LIST_SORTS[sort]];
+    const qualifiers = [STATE_QUALIFIERS[state], FILTER_QUALIFIERS[filter], text, LIST_SORTS[sort]];
     return { ...(await this.#search(target, qualifiers, perPage, cursor)), page };
   }
 

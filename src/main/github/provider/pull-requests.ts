@@ -57,6 +57,8 @@ interface PageRequest {
   page: number;
   perPage: number;
   cursor: string | null;
+  /** Words to be found. */
+  text?: string;
   /** Stacks that were read earlier are read anew. */
   since?: number | undefined;
 }
@@ -155,10 +157,10 @@ export class GitHubProviderPullRequests {
   }
 
   async listPullRequestPage(target: RepositoryTarget, request: PageRequest): Promise<GitHubPage<PullRequestSummary>> {
-    const { state, filter, sort, page, since, ...paging } = request;
+    const { state, filter, sort, page, since, text = '', ...paging } = request;
     const { items, ...rest } = await this.#search(
       target,
-      [STATE_QUALIFIERS[state], FILTER_QUALIFIERS[filter], LIST_SORTS[sort]],
+      [STATE_QUALIFIERS[state], FILTER_QUALIFIERS[filter], text, LIST_SORTS[sort]],
       paging,
     );
     const stacks = items.length > 0 ? await this.#readStacks(target, since).catch(() => undefined) : undefined;

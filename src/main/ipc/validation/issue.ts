@@ -5,6 +5,7 @@ import { assertEnum, validateBoundedInteger, validateBoundedString } from '../..
 import { optional, recordOf } from './fields.ts';
 import {
   listCursor,
+  searchWords,
   markdown,
   validatePrAssigneeLogins,
   validatePrLabelNames,
@@ -34,10 +35,11 @@ export function validateNewIssueInput(value: unknown): NewIssueInput {
 }
 
 export function validateIssueListRequest(value: unknown): GitHubListRequest<IssueListFilter> {
-  const request = recordOf(value, 'Issue list request', ['filter', 'sort', 'cursor']);
+  const request = recordOf(value, 'Issue list request', ['filter', 'sort', 'cursor', 'text']);
   return {
     filter: assertEnum(request['filter'], ISSUE_LIST_FILTERS, 'issue list filter'),
     sort: assertEnum(request['sort'], ISSUE_LIST_SORTS, 'issue list sort'),
     cursor: listCursor(request['cursor'], 'Issue list cursor'),
+    ...searchWords(request['text']),
   };
 }

@@ -26,6 +26,16 @@ export interface GitHubListRequest<Filter> {
   filter: Filter;
   sort: GitHubListSort;
   cursor: string | null;
+  /** Words to be found, among which may be qualifiers of GitHub's search. */
+  text?: string;
+}
+
+/** GitHub takes no longer ones. */
+const MAX_SEARCH_LENGTH = 256;
+
+export function searchWords(value: unknown): { text?: string } {
+  const text = typeof value === 'string' ? value.slice(0, MAX_SEARCH_LENGTH).trim() : '';
+  return text ? { text } : {};
 }
 
 /** `label` names the kind of thing in the repository, for the sentence of a refusal. */
@@ -126,11 +136,12 @@ export function validatePrResolveOptions(value: unknown): PrResolveOptions {
 }
 
 export function validatePrListRequest(value: unknown): GitHubListRequest<PrListFilter> {
-  const request = recordOf(value, 'Pull request list request', ['filter', 'sort', 'cursor']);
+  const request = recordOf(value, 'Pull request list request', ['filter', 'sort', 'cursor', 'text']);
   return {
     filter: assertEnum(request['filter'], PR_LIST_FILTERS, 'pull request list filter'),
     sort: assertEnum(request['sort'], PR_LIST_SORTS, 'pull request list sort'),
     cursor: listCursor(request['cursor'], 'Pull request list cursor'),
+    ...searchWords(request['text']),
   };
 }
 

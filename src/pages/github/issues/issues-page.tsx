@@ -40,13 +40,9 @@ function Issues({ repository, subject }: RepositoryProps & { subject: URLSearchP
   const { state, filter, sort, controls } = useListChoices('issue-sort', ISSUE_LIST_FILTERS, FILTERS);
   const [query, onQuery] = useState('');
   const words = useSettled(query.trim());
-  const search = state === 'all' ? words : `is:${state} ${words}`;
   const listing = useListing(
     [state, filter, sort, words].join(' '),
-    async (page, cursor) =>
-      words
-        ? { items: await api.invoke('issue:candidates', ...args, search), page, hasMore: false }
-        : api.invoke('issue:page', ...args, state, page, { filter, sort, cursor }),
+    (page, cursor) => api.invoke('issue:page', ...args, state, page, { filter, sort, cursor, text: words }),
     ({ number }) => number,
     { changes },
   );
@@ -81,7 +77,7 @@ function Issues({ repository, subject }: RepositoryProps & { subject: URLSearchP
     <>
       <List
         label="Issues"
-        groups={[{ ...(filter !== 'all' && !words && { name: FILTERS[filter] }), items }]}
+        groups={[{ ...(filter !== 'all' && { name: FILTERS[filter] }), items }]}
         chosen={String(number)}
         onChoose={(id) => show(Number(id))}
         search={{ query, onQuery }}

@@ -50,10 +50,7 @@ function PullRequests({ repository, subject }: RepositoryProps & { subject: URLS
   const words = useSettled(query.trim());
   const listing = useListing(
     [state, filter, sort, words].join(' '),
-    async (page, cursor) =>
-      words
-        ? { items: await api.invoke('pr:search', ...args, state, words), page, hasMore: false }
-        : api.invoke('pr:page', ...args, state, page, { filter, sort, cursor }, changes.get()),
+    (page, cursor) => api.invoke('pr:page', ...args, state, page, { filter, sort, cursor, text: words }, changes.get()),
     ({ number }) => number,
     { changes },
   );
@@ -76,7 +73,7 @@ function PullRequests({ repository, subject }: RepositoryProps & { subject: URLS
     <>
       <List
         label="Pull requests"
-        groups={[{ ...(filter !== 'all' && !words && { name: FILTERS[filter] }), items }]}
+        groups={[{ ...(filter !== 'all' && { name: FILTERS[filter] }), items }]}
         chosen={String(number)}
         onChoose={(id) => openPullRequest(workspace, projectId, Number(id))}
         search={{ query, onQuery }}
