@@ -14,10 +14,13 @@ export class HarnessAccounts {
   readonly list = new Store<readonly HarnessAccount[]>([]);
   readonly #api: PageApi;
   readonly #notices: Notices;
+  /** Another person may be signed in to the agent now. */
+  readonly #onSignIn: (harnessId: string) => void;
 
-  constructor(api: PageApi, notices: Notices) {
+  constructor(api: PageApi, notices: Notices, onSignIn: (harnessId: string) => void = () => undefined) {
     this.#api = api;
     this.#notices = notices;
+    this.#onSignIn = onSignIn;
   }
 
   /** What is written down; the agents themselves are not asked. */
@@ -26,8 +29,9 @@ export class HarnessAccounts {
     if (all) this.list.set(all);
   }
 
-  /** Asks the agent who is signed in. */
+  /** Asks the agent who is signed in, after a change with `force`. */
   async refresh(harnessId: string, force = false): Promise<void> {
+    if (force) this.#onSignIn(harnessId);
     const own = await this.#notices.attempt(() => this.#api.invoke('providerAccounts:list', harnessId, force));
     if (own) this.list.update((list) => [...list.filter((account) => account.harnessId !== harnessId), ...own]);
   }

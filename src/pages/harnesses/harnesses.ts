@@ -46,10 +46,10 @@ export class Harnesses {
   /** Nobody has asked for the look that is under way. */
   #isQuiet = false;
 
-  constructor(api: PageApi, notices: Notices) {
+  constructor(api: PageApi, notices: Notices, onSignIn?: (harnessId: string) => void) {
     this.#api = api;
     this.#notices = notices;
-    this.accounts = new HarnessAccounts(api, notices);
+    this.accounts = new HarnessAccounts(api, notices, onSignIn);
     this.added = new AddedAgents(api, notices);
     api.on('providers:status', (rows) => {
       const known = this.#isQuiet ? this.rows.get() : null;

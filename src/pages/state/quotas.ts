@@ -23,7 +23,7 @@ const FRESH_MS = 5 * 60_000;
 export class Quotas {
   readonly known = new Store<ReadonlyMap<string, Quota>>(new Map());
   readonly #api: PageApi;
-  readonly #askedAt = new Map<string, number>();
+  readonly #asked = new Map<string, { harnessId: string; at: number }>();
   #asking: Promise<void> = Promise.resolve();
 
   constructor(api: PageApi, ownerOf: (sessionId: string) => QuotaOwner | undefined) {
@@ -37,8 +37,10 @@ export class Quotas {
       )
         return;
       const owner = ownerOf(event.sessionId);
-      const before = owner && this.known.get().get(quotaKey(owner));
-      if (owner) this.#put(owner, { ...before, rateLimits: merged(before?.rateLimits, event.rateLimits) });
+      if (!owner) return;
+      // Whoever has a turn is signed in.
+      const { reauthenticationRequired: _, ...before } = this.known.get().get(quotaKey(owner)) ?? { rateLimits: [] };
+      this.#put(owner, { ...before, rateLimits: merged(before.rateLimits, event.rateLimits) });
     });
   }
 
@@ -49,18 +51,27 @@ export class Quotas {
   ): Promise<void> {
     const owner = { harnessId, providerId, ...(accountId && { accountId }) };
     const key = quotaKey(owner);
-    if (!force && Date.now() - (this.#askedAt.get(key) ?? -Infinity) < FRESH_MS) return this.#asking;
-    this.#askedAt.set(key, Date.now());
+    if (!force && Date.now() - (this.#asked.get(key)?.at ?? -Infinity) < FRESH_MS) return this.#asking;
+    this.#asked.set(key, { harnessId, at: Date.now() });
     this.#asking = this.#asking
       .then(() => this.#api.invoke('agent:refreshAccountUsage', { ...owner, ...(vantleId && { vantleId }) }))
       .then(
         ([reading]) => {
+          const wasExpired = this.known.get().get(key)?.reauthenticationRequired;
           // The app has a name of its own for a default account; the page goes by whom it asked for.
-          if (reading) this.#put(owner, reading);
+          if (reading ?? wasExpired) this.#put(owner, reading ?? { rateLimits: [] });
+          // The next sign-in may come at any moment.
+          if (reading?.reauthenticationRequired) this.#asked.delete(key);
         },
         () => undefined,
       );
     return this.#asking;
+  }
+
+  /** What was read of an agent's accounts says nothing of those who are signed in now. */
+  forget(harnessId: string): void {
+    for (const [key, asked] of this.#asked) if (asked.harnessId === harnessId) this.#asked.delete(key);
+    this.known.update((known) => new Map([...known].filter(([, quota]) => quota.harnessId !== harnessId)));
   }
 
   #put(owner: QuotaOwner, reading: AccountUsageReading): void {
@@ -71,7 +82,7 @@ export class Quotas {
 export const quotaKey = ({ harnessId, providerId, accountId = '' }: QuotaOwner): string =>
   JSON.stringify([harnessId, providerId, accountId]);
 
-function merged(before: readonly RateLimitWindow[] = [], now: readonly RateLimitWindow[]): RateLimitWindow[] {
+function merged(before: readonly RateLimitWindow[], now: readonly RateLimitWindow[]): RateLimitWindow[] {
   const names = new Set(now.map(({ label }) => label));
   return [...now, ...before.filter(({ label }) => !names.has(label))];
 }

@@ -121,7 +121,7 @@ export class Workspace {
     this.projects = new Projects(api, this.notices);
     this.threads = new Threads(api, this.notices);
     this.drafts = new Drafts(api, this.notices);
-    this.harnesses = new Harnesses(api, this.notices);
+    this.harnesses = new Harnesses(api, this.notices, (harnessId) => this.quotas.forget(harnessId));
     this.quotas = new Quotas(api, (sessionId) =>
       this.#payerOf([...this.threads.all.get().values()].find((thread) => thread.sessionId === sessionId)),
     );
