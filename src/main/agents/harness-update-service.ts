@@ -222,7 +222,7 @@ export class HarnessUpdateService {
     currentVersion: string | undefined,
   ): Promise<Outcome | undefined> {
     const owner = await homebrewPackageFor(resolvedPath);
-    const versions = owner && (await this.#homebrew.read(owner));
+    const versions = owner && (await this.#homebrew.read(owner, currentVersion));
     return (
       versions &&
       comparison(extractHarnessVersion(versions.installed) ?? currentVersion, extractHarnessVersion(versions.latest))

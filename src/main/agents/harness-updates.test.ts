@@ -7,6 +7,7 @@ import { StorageEngine } from '../storage/storage-engine.ts';
 import { HarnessAutoUpdateService } from './harness-auto-update-service.ts';
 import { HarnessInstallService } from './harness-install-service.ts';
 import { HarnessUpdateService, isAppOwnedInstall, splitAcpUpdateCommand } from './harness-update-service.ts';
+import { HomebrewVersionReader } from './homebrew-packages.ts';
 import { harnessInstallChannels, preferredHarnessInstallChannel } from './install-channels.ts';
 import { extractHarnessVersion } from './published-versions.ts';
 
@@ -227,6 +228,23 @@ describe('updating', () => {
     await expect(updates.handoff(other.id)).rejects.toThrow(
       'Own has no update command. Set one while editing the agent.',
     );
+    vi.unstubAllEnvs();
+  });
+
+  test('is offered no longer once Homebrew has done it', async () => {
+    mkdirSync(join(folder, 'bin'));
+    vi.stubEnv('PATH', `${join(folder, 'bin')}:/usr/bin:/bin`);
+    const install = (installed: string) => {
+      const casks = [{ installed, version: '0.45.0' }];
+      writeFileSync(join(folder, 'bin/brew'), `#!/bin/sh\necho '${JSON.stringify({ casks })}'\n`, { mode: 0o755 });
+    };
+    const homebrew = new HomebrewVersionReader();
+    const read = (inUse: string) => homebrew.read({ kind: 'cask', name: 'codex' }, inUse);
+    install('0.44.0');
+    expect(await read('0.44.0')).toEqual({ installed: '0.44.0', latest: '0.45.0' });
+    install('0.45.0');
+    expect(await read('0.44.0')).toMatchObject({ installed: '0.44.0' });
+    expect(await read('0.45.0')).toMatchObject({ installed: '0.45.0' });
     vi.unstubAllEnvs();
   });
 

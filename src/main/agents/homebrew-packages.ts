@@ -40,9 +40,9 @@ export class HomebrewVersionReader {
   readonly #known = new Map<string, { versions: HomebrewVersions; readAt: number }>();
   readonly #reads = new SingleFlight<HomebrewVersions | undefined>();
 
-  /** Nothing when Homebrew does not answer. */
-  read(wanted: HomebrewPackage): Promise<HomebrewVersions | undefined> {
-    const key = `${wanted.kind}:${wanted.name}`;
+  /** Nothing when Homebrew does not answer. What it said before an upgrade says nothing of the program that is in use now. */
+  read(wanted: HomebrewPackage, inUse = ''): Promise<HomebrewVersions | undefined> {
+    const key = `${wanted.kind}:${wanted.name}:${inUse}`;
     const known = this.#known.get(key);
     if (known && Date.now() - known.readAt < CACHE_LIFETIME_MS) return Promise.resolve(known.versions);
     return this.#reads.run(key, async () => {
