@@ -39,6 +39,10 @@ test('an update that nobody asked for can be watched where its agent stands, for
   expect(harnesses.updating.get()).toEqual({});
   expect(notices.list.get()).toMatchObject([{ message: expect.stringContaining('is updated') }]);
 
+  answers['harnessUpdates:check'] = { harnessId: 'codex', state: 'update_available' };
+  await harnesses.updateUnasked(() => ({ ended: Promise.resolve(0), show }));
+  expect(notices.list.get()).toMatchObject([{ message: expect.stringContaining('could not be updated') }]);
+
   // What it says of a failure takes the place of “is being updated”, and goes as the person tries it.
   await harnesses.updateUnasked(() => ({ ended: Promise.resolve(1), show }));
   expect(notices.list.get()).toMatchObject([{ message: expect.stringContaining('could not be updated') }]);

@@ -157,11 +157,13 @@ export class Harnesses {
         });
         const exitCode = await ended;
         this.updating.update(({ [harnessId]: _ended, ...others }) => others);
-        if (exitCode !== 0) throw new Error(`${name} could not be updated. Try it yourself under Settings, Harnesses.`);
+        await this.check(harnessId);
+        // Some updaters are content when they may not write where the program is, or have changed another copy of it.
+        const isLeft = (await this.#updated(harnessId))?.state === 'update_available';
+        if (exitCode !== 0 || isLeft)
+          throw new Error(`${name} could not be updated. Try it yourself under Settings, Harnesses.`);
       }, notice.id);
       if (isUpdated) this.#notices.add({ ...notice, kind: 'info', message: `${name} is updated to ${latestVersion}.` });
-      await this.check(harnessId);
-      await this.#updated(harnessId);
     }
   }
 
@@ -194,12 +196,14 @@ export class Harnesses {
     await this.#updated(id);
   }
 
-  async #updated(id: string): Promise<void> {
-    await this.#notices.attempt(async () => {
+  /** Answers what is known of its releases now. */
+  #updated(id: string): Promise<HarnessUpdateStatus | undefined> {
+    return this.#notices.attempt(async () => {
       const status = await this.#api.invoke('harnessUpdates:check', id);
       this.updates.update((updates) => [...updates.filter((each) => each.harnessId !== id), status]);
       // What runs already runs the former release.
       await this.#api.invoke('agent:restartHarnessRuntime', id);
+      return status;
     });
   }
 
