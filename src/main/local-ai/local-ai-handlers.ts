@@ -111,16 +111,13 @@ export function registerLocalAiIpc({
   ipc.handle('localAi:revealModel', async (_event, path) => isModelPath(path) && reveal(external, path));
 }
 
+/** False when nothing is there any more. */
 async function reveal(external: External, path: string): Promise<boolean> {
-  try {
-    const entry = await stat(path);
-    if (entry.isDirectory()) await external.open(path);
-    else if (entry.isFile()) await external.showInFolder(path);
-    else return false;
-    return true;
-  } catch {
-    return false;
-  }
+  const entry = await stat(path).catch(() => undefined);
+  if (entry?.isDirectory()) await external.open(path);
+  else if (entry?.isFile()) await external.showInFolder(path);
+  else return false;
+  return true;
 }
 
 function requireEntryId(value: unknown): string {

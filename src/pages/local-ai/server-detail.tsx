@@ -40,11 +40,14 @@ export function ServerDetail({ row, onUse }: Props) {
     const path = await api.invoke('localAi:pickModel', runtime);
     if (path !== null) await save({ modelPath: path, modelReference: '' });
   };
+  const reveal = async () => {
+    if (!(await api.invoke('localAi:revealModel', modelPath))) throw new Error(`There is no model at ${modelPath}.`);
+  };
   const entries: MenuEntry[] = [
     {
       label: 'Show its model in the file manager',
       disabled: modelPath === '',
-      run: () => void notices.attempt(() => api.invoke('localAi:revealModel', modelPath)),
+      run: () => void notices.attempt(reveal),
     },
     {
       label: 'Delete…',

@@ -7,7 +7,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { pathIsAccessible } from '../../base/stored-files.ts';
 import { ModelAdoption } from './model-adoption.ts';
 import { findMlxSnapshot, huggingFaceCacheRoots, type ModelCacheEnvironment } from './model-caches.ts';
-import { inspectLocalAiRepo } from './repo-inspection.ts';
+import { decideLocalAiRepoEngine, inspectLocalAiRepo } from './repo-inspection.ts';
 
 const REPOSITORY = 'hub/models--owner--name';
 let folder: string;
@@ -126,12 +126,17 @@ describe('which engine runs a repository', () => {
     [['a.safetensors'], { quantization: {} }, 'unsupported', 'names no architecture'],
     [['a.safetensors'], {}, 'unsupported', 'holds a Torch checkpoints'],
     [['a.safetensors'], undefined, 'unknown', 'could not be read'],
+    [undefined, {}, 'unknown', 'could not be read'],
   ])('%j with %j: %s', async (files, config, kind, message) => {
-    site['/api/models/owner/name?blobs=false'] = JSON.stringify({
-      siblings: files.map((rfilename) => ({ rfilename })),
-    });
+    const siblings = files?.map((rfilename) => ({ rfilename }));
+    if (siblings) site['/api/models/owner/name?blobs=false'] = JSON.stringify({ siblings });
     if (config) site['/owner/name/resolve/main/config.json'] = JSON.stringify(config);
     expect(await inspect()).toMatchObject({ kind, message: expect.stringContaining(message) });
+  });
+
+  it('tells a missing engine from one that lacks the architecture', () => {
+    const facts = { weights: 'mlx', modelType: 'qwen3', mlxArchitectures: [] } as const;
+    expect(decideLocalAiRepoEngine(facts)).toMatchObject({ message: expect.stringContaining('MLX is not installed') });
   });
 
   it('reads the cache first, and no name that is none', async () => {

@@ -72,6 +72,10 @@ export function decideLocalAiRepoEngine({
   const key = architectureKey(modelType);
   if (key === '')
     return unsupported('These are MLX weights but the repository names no architecture, so mlx-lm cannot load them.');
+  if (mlxArchitectures.length === 0)
+    return unsupported(
+      'These are MLX weights, and MLX is not installed here. “Engines”, in the list, tells whether it can be. Repositories with GGUF files run with llama.cpp.',
+    );
   if (!mlxArchitectures.includes(key))
     return unsupported(
       `These are MLX weights for ${modelType}, an architecture mlx-lm does not implement. Omni and vision MLX models are served by mlx-vlm, which this app does not run.`,
@@ -91,7 +95,9 @@ function weightsFromConfig(text: string, files: readonly string[]): LocalAiRepoF
   if (files.some((file) => /\.gguf$/i.test(file))) return 'gguf';
   const config = parseJson(text);
   if (config === undefined || config === null) return 'unknown';
-  return isRecord(config) && isRecord(config['quantization']) ? 'mlx' : 'torch';
+  if (isRecord(config) && isRecord(config['quantization'])) return 'mlx';
+  // Without their list nobody knows that no GGUF file is among them.
+  return files.length > 0 ? 'torch' : 'unknown';
 }
 
 function modelTypeFromConfig(text: string): string {
