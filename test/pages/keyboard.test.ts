@@ -148,7 +148,7 @@ test('the keys for another thread lead there from a menu’s button and from a c
 test('what is typed once a button has gone with what it closed is for the agent', async () => {
   const page = await host.open({ scenario: 'busy', width: 1_000, height: 700 });
   await open(page, 'Upgrade Fastify');
-  await page.getByRole('button', { name: 'No changes' }).click();
+  await page.getByRole('button', { name: 'Changes', exact: true }).click();
   await page.keyboard.type('a');
   const notice = page.getByRole('log', { name: 'Notices' }).getByRole('button', { name: 'Close' });
   const tell = () => page.evaluate(() => standIn.emit('app:toast', { type: 'info', message: 'It is done.' }));
