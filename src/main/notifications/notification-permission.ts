@@ -107,7 +107,11 @@ export class NotificationPermission {
   async test(silent: boolean): Promise<NotificationTestResult> {
     const timeout = Promise.withResolvers<NotificationTestResult>();
     const timer = setTimeout(
-      () => timeout.resolve({ status: 'failed', message: 'macOS did not confirm the test notification.' }),
+      () =>
+        timeout.resolve({
+          status: 'failed',
+          message: `${this.#isMac ? 'macOS' : 'The system'} did not confirm the test notification.`,
+        }),
       TEST_TIMEOUT_MS,
     );
     try {
