@@ -23,6 +23,7 @@ import { removeAbandonedLocks } from './server/abandoned-locks.ts';
 import { OpenCodeServer } from './server/server.ts';
 import type { EventHost } from './turns.ts';
 import { OPENCODE_PROTOCOL } from './v1/protocol.ts';
+import { OPENCODE_V2_PROTOCOL } from './v2/protocol.ts';
 
 let home: string;
 let config: string;
@@ -131,6 +132,11 @@ test('a server is found behind a line that comes in pieces, and one that ends fi
   await server.stop();
   expect(await server.ended).toBeUndefined();
   await expect(start('exit 3')).rejects.toThrow('exited before announcing its endpoint (code 3)');
+});
+
+test('an OpenCode that can not be asked for its models does not count as one without any', async () => {
+  const launch = { command: '/bin/false', projectPath: home, env: {} };
+  await expect(OPENCODE_V2_PROTOCOL.listProviders(launch)).rejects.toThrow('OpenCode V2');
 });
 
 test('a session that is to go is not found again, although OpenCode does not start', async () => {

@@ -10,7 +10,7 @@ import { Logger } from '../../../base/logger.ts';
 import { buildProcessEnvironmentAsync } from '../../../base/process-environment.ts';
 import { detectOpenCodeInstallation, isOpenCodeV2Installed, resolvedOpenCodeCommand } from '../installations.ts';
 import type { Launch } from '../protocol.ts';
-import { hasStatus, type OpenCodeClient, OpenCodeRequestError } from '../server/client.ts';
+import { hasStatus, type OpenCodeClient } from '../server/client.ts';
 import { OpenCodeServer, type ServerOptions } from '../server/server.ts';
 import { fieldsOf } from '../wire.ts';
 import {
@@ -26,13 +26,10 @@ export const CATALOG_SETTLE_TIMEOUT_MS = 3_000;
 export const CATALOG_REQUEST_TIMEOUT_MS = 30_000;
 const CATALOG_POLL_INTERVAL_MS = 100;
 const CATALOG_CACHE_TTL_MS = 120_000;
-const PROBE_FAILURE_LOG_INTERVAL_MS = 5 * 60_000;
 
 /** Each run has a server, so they take turns in the whole app. */
 const runs = createWorkQueue(1);
 const probes = new SingleFlight<ProviderCatalog[]>();
-/** When each line was last written. */
-const loggedFailures = new Map<string, number>();
 
 /** Reads until the answer will do or the time is over, and gives the last answer either way. */
 export async function readSettled<T>(
@@ -53,7 +50,7 @@ export async function readSettled<T>(
   }
 }
 
-/** Asks a new server, since a running one may not know of a provider or a sign-in that came later. Empty when that fails. */
+/** Asks a new server, since a running one may not know of a provider or a sign-in that came later. */
 export function discoverOpenCodeV2ProviderCatalogs(launch: Launch): Promise<ProviderCatalog[]> {
   const key = createHash('sha256').update(JSON.stringify(launch)).digest('hex');
   const read = async (client: OpenCodeClient) => {
@@ -61,24 +58,7 @@ export function discoverOpenCodeV2ProviderCatalogs(launch: Launch): Promise<Prov
       client.json(`${path}?${locationQuery(launch.projectPath)}`, { timeoutMs: CATALOG_REQUEST_TIMEOUT_MS });
     return mapOpenCodeV2Catalogs(await list('/api/model'), await list('/api/provider').catch(() => undefined));
   };
-  return probes.run(key, async () => {
-    try {
-      const found = await withServer(launch, read, (catalogs) => catalogs.length > 0);
-      if (found.length > 0) loggedFailures.clear();
-      return found;
-    } catch (error) {
-      logProbeFailure(error);
-      return [];
-    }
-  });
-}
-
-function logProbeFailure(error: unknown): void {
-  const status = error instanceof OpenCodeRequestError ? ` (${error.status})` : '';
-  const line = `OpenCode V2 provider probe failed${status}: ${errorText(error)}`;
-  if (Date.now() - (loggedFailures.get(line) ?? 0) < PROBE_FAILURE_LOG_INTERVAL_MS) return;
-  loggedFailures.set(line, Date.now());
-  Logger.dev(line);
+  return probes.run(key, () => withServer(launch, read, (catalogs) => catalogs.length > 0));
 }
 
 /** The whole catalog for the pages. The program is large, so it is started only when they ask, and its answer is used again. */
