@@ -129,6 +129,7 @@ test('an agent gets a worktree for its own running thread, and leaves nothing be
     baseBranch: 'main',
     path: join(scopeFolder, 'parser'),
     setupRan: true,
+    setupState: 'succeeded',
     threadMoved: true,
     scope: { name: 'Parser', kind: 'worktree', threadCount: 1, health: { category: 'healthy' } },
   });

@@ -251,10 +251,10 @@ class ScopeToolRun {
         { sourcePath, runSetup },
         this.#progressFor(bucket, bucket.name),
       );
-    const { branch, directoryName, setup } =
-      title === undefined ? await adopt() : await this.#orRemoveEmpty(bucket, adopt);
+    const { branch, directoryName } = title === undefined ? await adopt() : await this.#orRemoveEmpty(bucket, adopt);
     this.#boardChanged(bucket, `adopted the worktree ${branch} into the scope ${bucket.name}`);
-    return { adopted: true, scope: await this.#freshSummary(bucket), branch, directoryName, setupState: setup.state };
+    const scope = await this.#freshSummary(bucket);
+    return { adopted: true, scope, branch, directoryName, setupState: scope.setupState };
   }
 
   /** A scope made for a worktree that never came goes again. */
@@ -496,7 +496,7 @@ class ScopeToolRun {
 
   async #describeWorktree(
     bucket: ScopeBucket,
-    { branch, baseBranch, directoryName, setup }: WorktreeScopeRoot,
+    { branch, baseBranch, directoryName }: WorktreeScopeRoot,
   ): Promise<Answer> {
     const scope = await this.#freshSummary(bucket);
     return {
@@ -505,7 +505,8 @@ class ScopeToolRun {
       baseBranch,
       directoryName,
       path: getScopeRootPath(this.#projectId, directoryName),
-      setupState: setup.state,
+      // What was made tells of no set-up, which comes after it.
+      setupState: scope.setupState,
     };
   }
 
