@@ -32,3 +32,15 @@ test('Readers who leave while a piece is on its way keep no others waiting', asy
   });
   expect(await answer.text()).toHaveLength(200_000);
 });
+
+test('A file that is lost on its way does not pass for a whole one', async () => {
+  const access = new PreviewAccess();
+  await using server = createStaticPreview(access, async (_path, offset) => {
+    if (offset > 0) throw new Error('The connection to the Vantle was lost.');
+    return { data: Buffer.alloc(100_000, 'a').toString('base64'), size: 200_000 };
+  });
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const answer = fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}${access.entrance}plan.svg`);
+  await expect(answer.then((it) => it.text())).rejects.toThrow();
+});

@@ -4,7 +4,6 @@ import { createWorkQueue } from '../../../../lib/async/work-queue.ts';
 import { DEFAULT_MIME_TYPE, mimeTypeForPath } from '../../../../lib/formats/mime-types.ts';
 import type { PreviewAccess } from './preview-access.ts';
 
-const MAX_FILE_BYTES = 16 * 1024 ** 2;
 const MAX_REQUESTS = 4;
 const UNAVAILABLE = 'The file is unavailable on this Vantle.';
 
@@ -20,8 +19,9 @@ export function createStaticPreview(access: PreviewAccess, read: ReadPiece): Ser
     if (typeof place === 'number') response.writeHead(place).end();
     else
       inTurn(() => send(response, place, read)).catch(() => {
-        if (!response.headersSent) response.writeHead(404, { 'Content-Type': 'text/plain' });
-        response.end(UNAVAILABLE);
+        // What has begun would pass for the whole file.
+        if (response.headersSent) response.destroy();
+        else response.writeHead(404, { 'Content-Type': 'text/plain' }).end(UNAVAILABLE);
       });
   });
 }
@@ -48,7 +48,6 @@ async function send(response: ServerResponse, { path, headers }: Place, read: Re
   const closed = new Promise((resolve) => response.once('close', resolve));
   for (let offset = 0; !response.destroyed;) {
     const { data, size } = await read(path, offset);
-    if (size > MAX_FILE_BYTES) throw new Error('The file is too large to preview.');
     if (offset === 0)
       response.writeHead(200, {
         'Content-Type': type === DEFAULT_MIME_TYPE ? 'text/plain; charset=utf-8' : type,

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { SecondMachine } from '../../../../../test/support/second-machine.ts';
 import { VantleSsh } from '../../ssh/vantle-ssh.ts';
 import { startTestVantleService, VANTLE } from '../test-vantle-service.ts';
@@ -50,7 +50,6 @@ test('A folder of the Vantle is shown to whoever has its address', async () => {
   mkdirSync(folder);
   writeFileSync(join(folder, 'index.html'), '<h1>Hi');
   writeFileSync(join(folder, 'ä b.css'), Buffer.alloc(300_000, 'a'));
-  writeFileSync(join(folder, 'huge.bin'), Buffer.alloc(16_777_217));
   const root = join(machine.home, 'site');
   const address = await previews.open(VANTLE, root);
   const { answer, origin, headers } = await enter(address);
@@ -58,10 +57,10 @@ test('A folder of the Vantle is shown to whoever has its address', async () => {
   // More at once than are read at a time.
   const sizes = Array.from({ length: 7 }, async () => (await fetch(`${origin}/ä b.css?v`, { headers })).text());
   expect((await Promise.all(sizes)).map(({ length }) => length)).toEqual(Array.from({ length: 7 }, () => 300_000));
-  const statuses = ['/index.html', '/%', '/huge.bin', '/..%2f.ssh/known_hosts'].map(async (path, at) => {
+  const statuses = ['/index.html', '/%', '/..%2f.ssh/known_hosts'].map(async (path, at) => {
     return (await fetch(origin + path, at === 0 ? {} : { headers })).status;
   });
-  expect(await Promise.all(statuses)).toEqual([404, 400, 404, 404]);
+  expect(await Promise.all(statuses)).toEqual([404, 400, 404]);
 
   const next = await previews.open(VANTLE, root);
   expect(next).not.toBe(address);
@@ -98,19 +97,14 @@ test('A development server of the Vantle takes the page for one of its own machi
   await expect(previews.openPort(VANTLE, PORT)).rejects.toThrow('The Vantle previews are closed.');
 }, 60_000);
 
-test('A fifth preview opens once one of the others was left', async () => {
+test('Any number of previews can be opened, and the one that was left the longest goes', async () => {
   const many = new VantlePreview(service, ssh);
   onTestFinished(() => many.dispose());
-  const open = (name: string): Promise<string> => {
-    mkdirSync(join(machine.homeFolder, name), { recursive: true });
-    return many.open(VANTLE, join(machine.home, name));
-  };
-  const [first] = [await open('one'), await open('two'), await open('three'), await open('four')];
-  await expect(open('five')).rejects.toThrow('At most four previews may be open.');
-  const now = Date.now();
-  const clock = vi.spyOn(Date, 'now').mockReturnValue(now + 11 * 60_000);
-  onTestFinished(() => clock.mockRestore());
-  await open('five');
-  await expect(fetch(first)).rejects.toThrow();
-  await expect(open('one')).resolves.not.toBe(first);
+  const opened: string[] = [];
+  for (let number = 0; number < 17; number += 1) {
+    mkdirSync(join(machine.homeFolder, `site-${number}`), { recursive: true });
+    opened.push(await many.open(VANTLE, join(machine.home, `site-${number}`)));
+  }
+  const isOpen = await Promise.all(opened.map((address) => fetch(address).then(Boolean, () => false)));
+  expect(isOpen).toEqual(opened.map((_address, number) => number > 0));
 }, 60_000);

@@ -9,10 +9,9 @@ import { createRunningPreview } from './running-preview.ts';
 import { createStaticPreview } from './static-preview.ts';
 
 const MAX_OPENINGS = 4;
-const MAX_PREVIEWS = 4;
+/** Nobody closes a preview, so the one that was left the longest makes room for another. */
+const MAX_PREVIEWS = 16;
 const MAX_CONNECTIONS = 8;
-/** Nobody closes a preview, so one that was left this long makes room for another. */
-const LEFT_MS = 10 * 60_000;
 const CLOSED = 'The Vantle previews are closed.';
 
 interface OpenPreview {
@@ -39,7 +38,7 @@ export class VantlePreview {
   open(vantleId: string, root: string): Promise<string> {
     return this.#inTurn(async () => {
       const key = `${vantleId}\0${root}`;
-      await this.#makeRoom(key, 'Close a preview before opening another. At most four previews may be open.');
+      await this.#makeRoom(key);
       await this.#service.workspace(vantleId, { operation: 'stat', root, path: '' });
       const access = new PreviewAccess();
       const server = createStaticPreview(access, (path, offset) =>
@@ -53,7 +52,7 @@ export class VantlePreview {
   openPort(vantleId: string, remotePort: number): Promise<string> {
     return this.#inTurn(async () => {
       const key = `${vantleId}\0port:${remotePort}`;
-      await this.#makeRoom(key, 'At most four previews may be open.');
+      await this.#makeRoom(key);
       await this.#service.probe(vantleId);
       const tunnels: SshTunnel[] = [];
       const closeTunnels = async (): Promise<void> => {
@@ -98,12 +97,11 @@ export class VantlePreview {
     }
   }
 
-  async #makeRoom(key: string, refusal: string): Promise<void> {
+  async #makeRoom(key: string): Promise<void> {
     await this.#end(key);
     if (this.#open.size < MAX_PREVIEWS) return;
     const [oldest] = [...this.#open].toSorted(([, left], [, right]) => left.leftAt() - right.leftAt());
-    if (!oldest || Date.now() - oldest[1].leftAt() < LEFT_MS) throw new Error(refusal);
-    await this.#end(oldest[0]);
+    if (oldest) await this.#end(oldest[0]);
   }
 
   async #end(key: string): Promise<void> {
