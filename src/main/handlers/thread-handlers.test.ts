@@ -158,7 +158,7 @@ test('a creation that fails is reported, and readers learn of it', async () => {
     ['thread:deleted', { projectId: 'p', id: second.id }],
     [
       'thread:operationError',
-      { message: 'The new thread could not be saved and was removed.', projectId: 'p', threadId: second.id },
+      { message: expect.stringContaining('no room for one more thread'), projectId: 'p', threadId: second.id },
     ],
   ]);
 });

@@ -21,6 +21,7 @@ import {
 import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { parseThreadContextUsage } from '../database/thread-row.ts';
 import type { ThreadCreationCoordinator } from '../threads/thread-creation-coordinator.ts';
+import { AllThreadsProtectedError } from '../threads/thread-manager-capacity.ts';
 import type { ThreadEviction } from '../threads/thread-scope-threads-service.ts';
 import type { ThreadDeletionCoordinator } from '../threads/thread-deletion-coordinator.ts';
 import { ScopeSwapRefusal } from '../threads/thread-scope-binding-service.ts';
@@ -149,9 +150,11 @@ async function createThread(context: ThreadHandlerContext, input: CreateThreadIn
       await finalize();
       threadBroadcast.broadcastThreadUpdate(thread);
     },
-    () => {
+    (error) => {
       threadBroadcast.broadcastThreadDeleted(thread);
-      threadBroadcast.broadcastOperationError('The new thread could not be saved and was removed.', thread);
+      const isFull = error instanceof AllThreadsProtectedError;
+      const message = isFull ? error.message : 'The new thread could not be saved and was removed.';
+      threadBroadcast.broadcastOperationError(message, thread);
     },
   );
   threadCreation.beginDetached(thread.id, async (aborted) => {

@@ -27,7 +27,7 @@ export class AllThreadsProtectedError extends Error {
 
   constructor(projectId: string, limit: number, activeCount: number) {
     super(
-      `Cannot create a thread: every active thread is pinned or in spec status (${activeCount}/${limit}). Move a thread out of spec, unpin it, or delete an existing thread first.`,
+      'The project has no room for one more thread: all that it has are pinned, at work, wait for something or hold a draft. Unpin, archive or delete one first, or allow more in its settings.',
     );
     this.projectId = projectId;
     this.limit = limit;

@@ -261,7 +261,7 @@ test('a full project archives its oldest thread at rest, and refuses a new one w
   await manager.setStatus('p', 'a', 'working-paused');
   await manager.setPinned('p', 'b', true);
   await manager.setDraftState('p', thread.id, true, '{"text":"half a th"}');
-  await expect(create('e')).rejects.toThrow('every active thread is pinned or in spec status (3/3)');
+  await expect(create('e')).rejects.toThrow('no room for one more thread');
   expect(await manager.getThread('p', 'e')).toBeUndefined();
   expect(await manager.getThreadCapacity('p')).toEqual({
     limit: 3,
@@ -274,7 +274,7 @@ test('a full project archives its oldest thread at rest, and refuses a new one w
   // Nobody would hear who still works for it.
   await manager.setDraftState('p', thread.id, false, null);
   await manager.setStatus('p', thread.id, 'completed', { waitsFor: 'agents' });
-  await expect(create('e')).rejects.toThrow('every active thread is pinned');
+  await expect(create('e')).rejects.toThrow('no room for one more thread');
   await create('worker', { coordinatorThreadId: 'b' });
 
   // Its helper is at work in another window, where the stop of its lead did not reach it.

@@ -196,30 +196,6 @@ test('a thread that could not be deleted is there again, also when the app answe
   expect(threads.get('t')).toBeDefined();
 });
 
-test('a thread that found no room is lost with the reason', async () => {
-  let fail: (failure: { message: string; projectId: string; threadId: string }) => void = () => {};
-  const api = {
-    on: (channel: string, listener: typeof fail) => {
-      if (channel === 'thread:operationError') fail = listener;
-    },
-    invoke: async (channel: string) =>
-      channel === 'thread:create' ? thread('new', 1) : { limit: 2, activeCount: 2, deletableCount: 0 },
-  };
-  const notices = new Notices();
-  const threads = new Threads(api as unknown as PageApi, notices);
-  threads.put([thread('old', 1)]);
-  await threads.create({ projectId: 'p', providerId: 'x' });
-  threads.all.set(new Map());
-  fail({ message: 'It was removed.', projectId: 'p', threadId: 'new' });
-  fail({ message: 'Another failure.', projectId: 'p', threadId: 'old' });
-  await expect
-    .poll(() => notices.list.get().map(({ message }) => message))
-    .toEqual([
-      'Another failure.',
-      'It was removed. The project has no room for one more: each of its threads is pinned, at work, waits for you or holds a draft. Unpin, archive or delete one first.',
-    ]);
-});
-
 test('a late answer to one order does not undo the next in the list', async () => {
   const answers: PromiseWithResolvers<void>[] = [];
   const api = {

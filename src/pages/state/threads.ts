@@ -55,8 +55,6 @@ export class Threads {
   readonly #settling = new Map<string, ThreadSettings>();
   /** By thread, the one look for its workers and helpers. Later ones are news. */
   readonly #crews = new Map<string, Promise<void>>();
-  /** Threads made on this page. */
-  readonly #created = new Set<string>();
   /** For each list that is being read, what was taken away since: the list may still name it. */
   readonly #takenAway = new Set<((thread: Thread) => boolean)[]>();
   readonly #reading = new SingleFlight<void>();
@@ -75,7 +73,7 @@ export class Threads {
       const kept = this.#deleting.get(failure.threadId);
       this.#deleting.delete(failure.threadId);
       if (kept) this.put([kept]);
-      void this.#report(failure);
+      notices.add({ kind: 'error', message: failure.message });
     });
     api.on('archive:changed', (kind, id, archived) => {
       if (!archived) {
@@ -173,29 +171,6 @@ export class Threads {
     if (!thread || Boolean(thread.drafting) === drafting) return;
     const { drafting: _before, draftJson: _text, ...rest } = thread;
     this.put([{ ...rest, ...(drafting && { drafting }), ...(draftJson && { draftJson }) }]);
-  }
-
-  /** A new thread is lost mostly because its project is full and nothing in it may make room. */
-  async #report({
-    message,
-    projectId,
-    threadId,
-  }: {
-    message: string;
-    projectId: string;
-    threadId: string;
-  }): Promise<void> {
-    const capacity =
-      this.#created.has(threadId) && !this.all.get().has(threadId)
-        ? await this.#api.invoke('scope:getThreadCapacity', projectId).catch(() => undefined)
-        : undefined;
-    const isFull = capacity && capacity.activeCount >= capacity.limit && capacity.deletableCount === 0;
-    this.#notices.add({
-      kind: 'error',
-      message: isFull
-        ? `${message} The project has no room for one more: each of its threads is pinned, at work, waits for you or holds a draft. Unpin, archive or delete one first.`
-        : message,
-    });
   }
 
   get(id: string): Thread | undefined {
@@ -330,7 +305,6 @@ export class Threads {
         ...input,
         title: input.projectId === INBOX_PROJECT_ID ? 'New Chat' : 'New Thread',
       });
-      this.#created.add(thread.id);
       this.put([thread]);
       return thread;
     });
