@@ -34,20 +34,37 @@ const WRAPPERS: Readonly<Record<string, string>> = {
 const PACKAGE_RUNNERS: Readonly<Record<string, string>> = {
   npx: 'p',
   bunx: 'p',
+  pnpx: 'p',
+  corepack: '',
   'cross-env': '',
+  'xvfb-run': 'efnpsw',
   'uv run': 'p',
   'poetry run': '',
   'pipenv run': '',
   'pdm run': '',
+  'rye run': '',
+  'hatch run': '',
+  'pixi run': 'e',
   'bundle exec': '',
   'mise exec': '',
+  'mise x': '',
+  'nvm exec': '',
+  'fnm exec': '',
+  'volta run': '',
+  'pyenv exec': '',
+  'rbenv exec': '',
+  'asdf exec': '',
   'conda run': 'np',
+  'mamba run': 'np',
+  'micromamba run': 'np',
 };
 const LETTERS = new Map(Object.entries({ ...WRAPPERS, ...PACKAGE_RUNNERS }));
 export const WRAPPER_NAMES = Object.keys(WRAPPERS);
 export const PACKAGE_RUNNER_NAMES = Object.keys(PACKAGE_RUNNERS);
 /** How long, where or with which lock comes first. */
 const NAMES_MORE = /^(?:timeout|chrt|taskset|flock|chroot)$/;
+/** Which version of a language runs it, as in `nvm exec 20 …`, `mise x node@20 -- …` and `volta run --node 20 …`. */
+const VERSION = /^(?:v?\d+(?:\.\d+)*|[\w-]+@[\w.-]+)$/;
 const VARIABLE = /^\w+=/;
 const isTimer = (word: string): boolean => /^--(?:on|timer)-/.test(word);
 
@@ -62,6 +79,8 @@ export function behindWrapper(words: readonly string[]): number {
   if (letters === undefined || runsNothing) return 0;
   const hasValue = (word = ''): boolean => /^-\w+$/.test(word) && letters.includes(word.slice(-1));
   let at = isNamedByTwo ? 2 : 1;
-  while (/^-./.test(words[at] ?? '') || VARIABLE.test(words[at] ?? '')) at += hasValue(words[at]) ? 2 : 1;
+  const isAhead = (word = ''): boolean =>
+    /^-./.test(word) || VARIABLE.test(word) || (isNamedByTwo && VERSION.test(word));
+  while (isAhead(words[at])) at += hasValue(words[at]) ? 2 : 1;
   return NAMES_MORE.test(name) ? at + 1 : at;
 }

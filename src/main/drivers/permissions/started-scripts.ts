@@ -28,6 +28,8 @@ const UNNAMED_SETTINGS: Readonly<Record<string, readonly string[]>> = {
   pnpm: ['.npmrc'],
   yarn: ['.yarnrc.yml'],
 };
+/** What they are asked about themselves is judged by their own names. */
+const GIVES_SECRETS = /^(?:dotenvx?|doppler|infisical|op|aws-vault)$/;
 const STARTS_SERVICES = /^(?:docker-compose|(?:docker|podman) compose) (?:.* )?(?:up|run|create|start)(?: |$)/;
 /** Read where none is named; an override goes with each of the others. */
 const SERVICES = /^(?:docker-)?compose(?:\.override)?\.ya?ml$/;
@@ -49,6 +51,16 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
   };
   if (program === 'git') return gitScripts(rest, folder, files);
   if (program === 'direnv') return read(resolvePath(folder, '.envrc'));
+  if (GIVES_SECRETS.test(program) && rest.includes('--'))
+    return [
+      {
+        text: rest
+          .slice(rest.indexOf('--') + 1)
+          .map(posixWord)
+          .join(' '),
+        folder,
+      },
+    ];
   if (SCRIPT_LISTS.test(program))
     return operands.flatMap((name) => packageScripts(['npm', 'run', name.replace(/^npm:/, '')], folder, files));
   if (program === 'node' && rest[0] === '--run') return packageScripts(['npm', 'run', ...rest.slice(1)], folder, files);
