@@ -37,6 +37,7 @@ export function SetupView({ vantle }: { vantle: PresentedVantleEntry }) {
   const isRunning = isActive(operation);
   // The machine is looked at before the steps go on.
   const isTrying = isAsked && !isRunning;
+  const lacking = operation.steps.find(({ id }) => id === 'verify')?.detail;
   // The step itself says why.
   const reason = operation.steps.some(({ status }) => status === 'failed')
     ? 'Setup stopped at the step that failed. What was done is kept.'
@@ -55,14 +56,16 @@ export function SetupView({ vantle }: { vantle: PresentedVantleEntry }) {
         <p className="fact">Setup goes on when you leave this page. Cancelling keeps the steps that are done.</p>
       ) : (
         <StateLine
-          mark={operation.status === 'succeeded' ? 'done' : 'fail'}
+          mark={operation.status !== 'succeeded' ? 'fail' : lacking ? 'review' : 'done'}
           action={
             <button type="button" className="plain" onClick={() => setIsChoosing(true)}>
               Set up again…
             </button>
           }
         >
-          {END_WORDS[operation.status] ?? reason ?? 'Setup did not come to its end.'}
+          {operation.status === 'succeeded' && lacking
+            ? `Setup has done what it could. ${lacking}`
+            : (END_WORDS[operation.status] ?? reason ?? 'Setup did not come to its end.')}
         </StateLine>
       )}
     </>

@@ -80,12 +80,15 @@ export class SetupSteps {
         return undefined;
       case 'verify': {
         const chosen = new Set(configuration.selectedHarnesses.map(({ harnessId }) => harnessId));
-        const { harnesses } = assessPreflight(await step.readAgain());
+        const { harnesses, issues } = assessPreflight(await step.readAgain());
         const faulty = harnesses.filter(
           ({ harnessId, supported, health }) =>
             chosen.has(harnessId) && supported && (health === 'missing' || health === 'broken'),
         ).length;
+        // Some logins may install nothing.
+        const lacking = issues.find(({ code }) => code === 'missing-git')?.message;
         if (faulty > 0) setDetail(`${faulty} ${faulty === 1 ? 'harness' : 'harnesses'} still need attention.`);
+        else if (lacking !== undefined) setDetail(lacking);
         return undefined;
       }
       default:

@@ -101,6 +101,14 @@ test('An agent that cannot be updated keeps its version, and the set-up goes on'
     output: '90%\nnpm error network',
   });
   expect(ports.syncAccounts).toHaveBeenCalledOnce();
+  expect(steps.find(({ id }) => id === 'verify')?.detail).toBeUndefined();
+
+  // A login that may install nothing.
+  const bare = MACHINE.replace('privilege\tsudo', 'privilege\tnone').replace('git\tpresent', 'git\tabsent');
+  const poor = new VantleSetupService(newStorage(), machine(`${bare}\nharness\tcodex|/usr/bin/codex|1.0.0`).ports);
+  await poor.startSetup('v', CONFIGURATION);
+  await ended(poor, 'succeeded');
+  expect((await poor.getOperationForVantle('v'))?.steps.at(-1)?.detail).toContain('Git is required on the Vantle');
 });
 
 test('A refused sudo blocks, a lost connection leaves the outcome open, and a bad machine is not begun with', async () => {
