@@ -8,7 +8,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
 import { ThreadItem } from './thread-item.tsx';
-import type { Found, useThreadSearch } from './use-thread-search.ts';
+import { type Found, MOST_FOUND, type useThreadSearch } from './use-thread-search.ts';
 
 /** How many threads of a project stand in the list before somebody asks for more. */
 export const PAGE = 12;
@@ -153,6 +153,7 @@ function Results({ found, query, openId }: { found: Found | null; query: string;
           query={query}
         />
       ))}
+      {hits.length === MOST_FOUND && <p className="none">There may be more. Add a word to your search.</p>}
       {archived.length > 0 && <p className="none">In the archive</p>}
       {archived.map((hit) => (
         <button

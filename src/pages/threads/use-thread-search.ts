@@ -4,7 +4,7 @@ import { prepareSearch, searchThreads, type ThreadHit } from '../state/thread-se
 import { useWorkspace } from '../state/workspace.ts';
 
 const TYPING_MS = 120;
-const MOST_FOUND = 50;
+export const MOST_FOUND = 50;
 
 export interface Found {
   query: string;
