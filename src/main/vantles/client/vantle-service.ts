@@ -47,10 +47,14 @@ const ROOT_OPERATION_TIMEOUT_MS = 150_000;
 const RUN_TIMEOUT_MS = 20_000;
 /** A picture for an agent takes its time on a slow line. */
 const SLOWEST_BYTES_PER_MS = 16;
-/** Clones and other work with a remote repository, on a connection that lends the Vantle the user's keys. */
+/**
+ * Clones and other work with a remote repository, on a connection that lends the Vantle the user's keys. It may take long, and is
+ * given up by git there, or by the SSH client when the line is dead.
+ */
 const NETWORK_GIT: ExecuteOptions = {
   forwardAgent: true,
-  timeoutMs: 150_000,
+  timeoutMs: 35 * 60_000,
+  renewsTime: true,
   maxBytes: MAX_ROOT_OPERATION_BYTES,
 };
 
@@ -250,7 +254,7 @@ export class VantleService {
       ...(localIdentityFile !== undefined && { localIdentityFile }),
     };
     const alone: Alone = { mode: 'workspace', data: JSON.stringify(request) };
-    const line = await this.#oneShot(vantleId, alone, { ...NETWORK_GIT, renewsTime: true });
+    const line = await this.#oneShot(vantleId, alone, NETWORK_GIT);
     return readWorkspaceAnswer('clone', decodeAnswer(line)).root;
   }
 
