@@ -13,6 +13,8 @@ const RUNS_SHELL = new RegExp(`^(?:/(?:.*/)?)?(?:${SHELL})$`);
 const SHELL_SCRIPT = new RegExp(String.raw`^#!.*\b(?:${SHELL})\b`);
 /** What stands in their files runs only for some words, or inside of an image. */
 const HAS_OWN_RULES = /^(?:git|make|just|docker|podman)$/;
+const settingsOf = (programs: readonly string[], ...files: string[]): Record<string, string[]> =>
+  Object.fromEntries(programs.map((program) => [program, files]));
 const UNNAMED_SETTINGS: Readonly<Record<string, readonly string[]>> = {
   pytest: ['conftest.py', 'tests/conftest.py', 'test/conftest.py'],
   pip: ['setup.py'],
@@ -27,6 +29,18 @@ const UNNAMED_SETTINGS: Readonly<Record<string, readonly string[]>> = {
   npx: ['.npmrc'],
   pnpm: ['.npmrc'],
   yarn: ['.yarnrc.yml'],
+  devcontainer: ['.devcontainer/devcontainer.json', '.devcontainer.json'],
+  ...settingsOf(['foreman', 'honcho', 'overmind', 'hivemind'], 'Procfile', 'Procfile.dev'),
+  ...settingsOf(['poe', 'pdm', 'hatch', 'pixi'], 'pyproject.toml'),
+  pipenv: ['Pipfile'],
+  ...settingsOf(['invoke', 'inv'], 'tasks.py'),
+  doit: ['dodo.py'],
+  scons: ['SConstruct'],
+  flask: ['app.py', 'wsgi.py'],
+  rackup: ['config.ru'],
+  rspec: ['spec/spec_helper.rb'],
+  'nix-shell': ['shell.nix', 'default.nix'],
+  nix: ['flake.nix'],
 };
 /** What they are asked about themselves is judged by their own names. */
 const GIVES_SECRETS = /^(?:dotenvx?|doppler|infisical|op|aws-vault)$/;
