@@ -110,6 +110,7 @@ mkdirSync(join(base, 'home/.config/hollowmere/reroruv'), { recursive: true });
 writeFileSync(join(base, 'home/.config/hollowmere/reroruv/config.json'), '{}');
 writeFileSync(join(base, 'home/rm'), '');
 writeFileSync(join(base, 'home/notes.md'), 'mine');
+writeFileSync(join(base, 'home/.gitconfig'), '[user]\n\tname = Ann\n[fetch]\n\tprune = false\n');
 mkdirSync(join(base, 'home/other/.git'), { recursive: true });
 mkdirSync(join(base, 'home/other/packages/web'), { recursive: true });
 writeFileSync(join(base, 'home/other/packages/web/package.json'), '{}');
@@ -245,6 +246,8 @@ describe('at Auto Review, the user is asked before', () => {
     'git config unset --global pull.rebase',
     'git config --global core.editor "code --wait"',
     'git config --global commit.template ~/.gitmessage',
+    'git config --global fetch.prune true',
+    'git config --global --add safe.directory "*"',
     'nvm install 20 && nvm alias default 20',
     'pyenv global 3.12.1',
     'rustup default nightly',
@@ -1036,7 +1039,7 @@ describe('at Auto Review, the user is not asked for', () => {
     'cat ~/.bashrc ~/.gitconfig',
     'source ~/.profile && node -v',
     'cp ~/.bashrc /tmp/new-verdict',
-    'git config --global user.name Ann',
+    'git config --global user.name Ann && git config --global rerere.enabled true',
     'git config pull.rebase false && git config --global pull.rebase',
     'git config core.autocrlf true',
     'git config --unset core.hooksPath && git config --global core.editor',

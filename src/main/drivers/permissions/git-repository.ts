@@ -174,6 +174,26 @@ function remotesAt(folder: string, files: PolicyFiles): Map<string, string[]> {
 const isAmong = (given: ReadonlyMap<string, string>, address: string): boolean =>
   [...given.values()].some((each) => isSame(each, address));
 
+/** A setting of the user's for all projects that a command gives another value. */
+export function replacedSetting(words: readonly string[], home: string, files: PolicyFiles): string | undefined {
+  const [verb, ...rest] = afterOptions(words);
+  if (verb !== 'config' || !rest.includes('--global') || rest.some((word) => /^--(?:get|add)/.test(word)))
+    return undefined;
+  const [key = '', value] = rest.filter((word) => !/^(?:-.*|set)$/.test(word));
+  const own = generalSettings(home, files).get(key.toLowerCase());
+  return value === undefined || own === undefined || own === value ? undefined : key;
+}
+
+/** The last word on each counts. */
+function generalSettings(home: string, files: PolicyFiles): Map<string, string> {
+  const settings = new Map<string, string>();
+  for (const file of [`${home}/.config/git/config`, `${home}/.gitconfig`])
+    for (const [, title = '', lines = ''] of (files.read(file) ?? '').matchAll(/^\s*\[([^\]\n]+)\]([^[]*)/gm))
+      for (const [, name = '', value = ''] of lines.matchAll(/^\s*([\w-]+)\s*=\s*"?([^"\n]*?)"?\s*$/gm))
+        settings.set(`${title.replace(/\s+"(.*)"$/, '.$1')}.${name}`.toLowerCase(), value);
+  return settings;
+}
+
 /** What git is to do, with all behind it. */
 const afterOptions = ([program, ...words]: readonly string[]): readonly string[] =>
   program === 'git' ? words.slice(gitCommandIndex(words)) : [];

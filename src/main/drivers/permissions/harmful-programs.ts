@@ -268,6 +268,8 @@ export const GIVES_RIGHTS: Rules = {
     'config --file=*.gitconfig|-f=*.gitconfig !--get* !--list !-l',
     'config ** core.sshcommand|core.gitproxy|core.askpass|core.worktree *',
     'config ** http.sslverify|http.*.sslverify false|0|no|off',
+    // In all folders.
+    'config ** --global|--system safe.directory ?',
     'config ** core.fsmonitor|include.path|filter.*.clean|filter.*.smudge|filter.*.process */*',
   ],
   gh: [

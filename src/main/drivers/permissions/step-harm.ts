@@ -2,7 +2,14 @@ import { basename } from 'node:path';
 import { segmentOperands, shellSegments } from '../../../lib/commands/shell-segments.ts';
 import { FILLING_PROGRAMS } from './file-effects.ts';
 import { givesRights, openedForAll } from './guarded-files.ts';
-import { givenAddress, ownPushAddress, replacedBranch, solvedConflict, turnedAddress } from './git-repository.ts';
+import {
+  givenAddress,
+  ownPushAddress,
+  replacedBranch,
+  replacedSetting,
+  solvedConflict,
+  turnedAddress,
+} from './git-repository.ts';
 import {
   holdsSecret,
   isDeployed,
@@ -176,6 +183,8 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
   if (conflict !== undefined) return `takes back a merge with conflicts that are solved: ${conflict}`;
   const branch = folder === undefined ? undefined : replacedBranch(words, folder, reader.files);
   if (branch !== undefined) return `puts another branch in the place of this one: ${branch}`;
+  const setting = replacedSetting(words, reader.home, reader.files);
+  if (setting !== undefined) return `changes a setting of yours for all projects: ${setting}`;
 
   // A script that lay there before writes what it is for.
   if (by === 'script') return undefined;
