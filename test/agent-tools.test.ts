@@ -355,6 +355,7 @@ test('an agent is held to what was asked, and its work stays in the conversation
   );
   await work.answered('There it is.');
   expect(work.heard).toContain('This turn asked for a logo and no artifact was rendered');
+  expect(work.heard).toMatch(/"cited":1,"missing":\["missing.md"\]/);
 
   await work.ask(
     'Give the work a scope of its own',

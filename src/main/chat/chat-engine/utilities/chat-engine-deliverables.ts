@@ -71,7 +71,15 @@ export class ChatEngineDeliverables extends EngineUnit {
       if (operation !== CITE_REPORT.name) throw new Error('The cite utility has one operation: cite_report');
       const paths = validateStringArray(input['paths'], 'paths', 1, MAX_PATH_LENGTH, MAX_CITED_PATHS);
       this.#of(turn).citedPaths.push(...paths);
-      return { cited: paths.length };
+      const found = await Promise.all(paths.map((path) => resolveCitedEntries(turn.request.projectPath, [path])));
+      const missing = paths.filter((_path, index) => found[index]?.length === 0);
+      return {
+        cited: paths.length - missing.length,
+        ...(missing.length > 0 && {
+          missing,
+          note: 'What is missing gets no card, unless it is in this workspace when your turn ends.',
+        }),
+      };
     },
   };
 
