@@ -210,6 +210,10 @@ test('a refused push leads to a pull, whose conflicts are settled in place; a sc
   await page.getByRole('heading', { name: 'On a remote' }).waitFor();
 
   await choose(page, 'Checkout', 'The project’s folder');
+  await page.getByRole('button', { name: /^Drop money/ }).click();
+  await pick(page, 'More of this file', 'Restore this version…');
+  await answer(page, 'Restore');
+  await expect.poll(() => repo.status()).toEqual(['A  src/money.ts']);
   await pick(page, 'main', 'New branch…');
   await page.getByRole('textbox', { name: 'Name' }).fill('fix/retries');
   await answer(page, 'Create and switch');

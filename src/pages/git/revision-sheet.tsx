@@ -1,7 +1,12 @@
 import { Ellipsis } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { Virtualizer } from 'virtua';
-import type { GitFileChange, GitFileDiff, GitRestoreTarget } from '../../lib/types/source-control/git.ts';
+import type {
+  GitChangeStatus,
+  GitFileChange,
+  GitFileDiff,
+  GitRestoreTarget,
+} from '../../lib/types/source-control/git.ts';
 import { nameOf } from '../files/path-names.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { ContextMenu, Menu, type MenuEntry } from '../ui/menu.tsx';
@@ -11,6 +16,14 @@ import { moveThroughItems } from '../ui/move-through-items.ts';
 import { FileName } from './change-list.tsx';
 import type { Checkout } from './checkout.ts';
 import { FileDiff } from './file-diff.tsx';
+
+/** Where the version of a file is that a revision shows, if it isn't in there itself. */
+const PLACES: Partial<Record<GitChangeStatus, string>> = {
+  // It shows what it took away.
+  deleted: '^',
+  // A stash keeps files that git did not know.
+  untracked: '^3',
+};
 
 interface Props {
   checkout: Checkout;
@@ -29,8 +42,7 @@ export function RevisionSheet({ checkout, revision, title, lead, body, actions, 
   const [chosen, setChosen] = useState<string>();
   const shown = files?.value?.find(({ path }) => path === chosen) ?? files?.value?.[0];
   const entriesOf = ({ path, status }: GitFileChange): MenuEntry[] => {
-    // Where a stash keeps files that git did not know.
-    const source = status === 'untracked' ? `${revision}^3` : revision;
+    const source = revision + (PLACES[status] ?? '');
     return [
       { label: 'Restore this version…', run: () => restore(checkout, source, path, 'worktree') },
       { label: 'Stage this version…', run: () => restore(checkout, source, path, 'staged') },
