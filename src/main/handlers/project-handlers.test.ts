@@ -330,6 +330,10 @@ test('a folder stays while work trees elsewhere have their commits in it', async
   repo.worktree(join(home, 'gone'), 'gone');
   await rm(join(home, 'gone'), { recursive: true });
   await expect(app.invoke('project:delete', id, true)).rejects.toThrow(`lie in it (${feature.path}). Remove those`);
+  const config = repo.read('.git/config');
+  repo.write({ '.git/config': '[core' });
+  await expect(app.invoke('project:delete', id, true)).rejects.toThrow('bad config line');
+  repo.write({ '.git/config': config });
   expect(feature.subjects()).toEqual(['Start']);
 
   const other = await app.invoke('project:create', { name: 'Feature', path: feature.path });

@@ -2,11 +2,13 @@ import { homedir } from 'node:os';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { ScopeBoard } from '../../lib/types/scope.ts';
+import { errorText } from '../../lib/error-text.ts';
 import type { Project, ProjectDeletionProgress } from '../../lib/types/project.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import type { Log } from '../base/logger.ts';
 import { Logger } from '../base/logger.ts';
 import { canonicalPath, isInside } from '../base/contained-path.ts';
+import { isFolder } from '../base/stored-files.ts';
 import type { ProjectDeletionJob } from './project-deletion-queue.ts';
 import { MANAGED_CLONES_FOLDER } from './project-clone.ts';
 import { listWorktrees } from './scope-worktree/worktree-git.ts';
@@ -135,7 +137,10 @@ const dataFolderOf = (configRoot: string, projectId: string): string => join(con
 /** Those whose commits lie in the folder, but which are neither in there nor in what else is deleted. */
 async function workTreesLeftBehind(folder: string, data: string): Promise<string[]> {
   const leaving = [await canonicalPath(folder), await canonicalPath(data)];
-  const [main, ...linked] = await listWorktrees(folder).catch(() => []);
+  const [main, ...linked] = await listWorktrees(folder).catch(async (error: unknown) => {
+    if (!(await isFolder(join(folder, '.git/worktrees')))) return [];
+    throw new Error(`The folder can't be deleted: git can't tell which work trees need it. ${errorText(error)}`);
+  });
   const isLeaving = (path: string): boolean => leaving.some((each) => isInside(each, path));
   if (!main || !isLeaving(main.path)) return [];
   return linked.flatMap(({ path, prunable }) => (prunable || isLeaving(path) ? [] : path));
