@@ -6,7 +6,6 @@ const SUBJECT_PAGES = new Map([
   ['Issue', 'issues'],
   ['Discussion', 'discussions'],
   ['Commit', 'commit'],
-  ['Release', 'releases/tag'],
 ]);
 
 export function toNotification(thread: unknown): GitHubNotification | null {
@@ -37,6 +36,8 @@ export function toNotification(thread: unknown): GitHubNotification | null {
 /** A thread names its subject only by the address in the API. */
 function subjectWebUrl(type: string, apiUrl: string, repositoryUrl: string): string | null {
   if (!repositoryUrl) return null;
+  // Its page is named by its tag, which the address does not tell. The newest stand first.
+  if (type === 'Release') return `${repositoryUrl}/releases`;
   const identifier = apiUrl.split('/').findLast(Boolean);
   const page = SUBJECT_PAGES.get(type);
   return identifier && page ? `${repositoryUrl}/${page}/${identifier}` : repositoryUrl;
