@@ -581,6 +581,10 @@ test('a button that goes when it was pressed leaves the keyboard to what one doe
   await command(page, 'show the files');
   await page.getByRole('tree', { name: 'Files' }).focus();
   await keyboard.type('R');
+  await keyboard.press('F2');
+  await message(page).click();
+  await hasFocus(message(page));
+  await page.getByRole('tree', { name: 'Files' }).focus();
   await keyboard.press('Enter');
   await page.getByRole('textbox', { name: 'Text of README.md' }).fill('Mine');
   // Whoever hears the window knows it before the first word.
@@ -632,8 +636,16 @@ test('where the threads are marks alone, keys rename and unfold them', async () 
   await keyboard.press('Enter');
   await hasFocus(threads(page).getByRole('button', { name: 'Newer Fastify' }));
 
-  // Other buttons fold something, too.
   await open(page, 'Newer Fastify');
+  await threads(page).getByRole('button', { name: 'Newer Fastify' }).press('F2');
+  await message(page).click();
+  await hasFocus(message(page));
+  await keyboard.press('F2');
+  await hasFocus(page.getByRole('textbox', { name: 'New name' }));
+  await keyboard.press('Escape');
+  await hasFocus(message(page));
+
+  // Other buttons fold something, too.
   await command(page, 'Files');
   await page.getByRole('tree', { name: 'Files' }).focus();
   await keyboard.type('R');

@@ -130,7 +130,6 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
   };
   const done = (name: string | null) => {
     setNaming(null);
-    scroller.current?.focus();
     if (naming && name)
       void actions.name(naming, name).then((entry) => {
         if (entry) setAt(entry.path);
@@ -153,7 +152,7 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
         onDragLeave={drop.onDragLeave}
         onDrop={drop.onDrop}
       >
-        {naming && naming.kind !== 'rename' && <RenameField title="" onDone={done} />}
+        {naming && naming.kind !== 'rename' && <RenameField title="" next={scroller} onDone={done} />}
         {failure && (
           <div className="dock-state">
             <FolderFailure place={place} reason={failure} onRetry={() => void tree.load()} />
@@ -180,6 +179,7 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
                 key={entry.path}
                 title={entry.name}
                 selected={entry.kind === 'file' ? nameWithoutEnding(entry.name).length : undefined}
+                next={scroller}
                 onDone={done}
               />
             ) : (

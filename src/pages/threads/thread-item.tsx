@@ -111,10 +111,10 @@ export const ThreadItem = memo(function ThreadItem({
       <RenameField
         title={thread.title}
         mark={<Mark name={face.mark} />}
+        next={button}
         onDone={(title) => {
           setRenaming(false);
           if (title && title !== thread.title) void workspace.threads.rename(thread, title);
-          setTimeout(() => button.current?.focus());
         }}
       />
     );

@@ -1,4 +1,4 @@
-import { useRef, type KeyboardEvent, type ReactNode } from 'react';
+import { useRef, type KeyboardEvent, type ReactNode, type RefObject } from 'react';
 import { useWorkspace } from '../state/workspace.ts';
 
 /** Stands in place of the line it renames. */
@@ -6,12 +6,15 @@ export function RenameField({
   title,
   selected = title.length,
   mark,
+  next,
   onDone,
 }: {
   title: string;
   /** How much of its beginning the first letter replaces. */
   selected?: number;
   mark?: ReactNode;
+  /** Where whoever ends it by a key goes on; at the message if nothing is named. A click has its own place. */
+  next?: RefObject<HTMLElement | null>;
   onDone: (title: string | null) => void;
 }) {
   const workspace = useWorkspace();
@@ -27,9 +30,11 @@ export function RenameField({
     if (event.key === 'Enter') answer(event.currentTarget.value.trim());
     else if (event.key === 'Escape') answer(null);
     else return;
-    // Whoever came by keyboard goes on by keyboard.
-    setTimeout(() => {
-      if (document.activeElement === document.body) workspace.composer.current?.focus();
+    // It would end up where the keyboard goes now.
+    event.preventDefault();
+    // The line stands there again by then.
+    queueMicrotask(() => {
+      if (document.activeElement === document.body) (next ?? workspace.composer).current?.focus();
     });
   };
   return (
