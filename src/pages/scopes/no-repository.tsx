@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { Project } from '../../lib/types/project.ts';
+import { isNoRepository } from '../git/git-failures.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { StateLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
@@ -22,7 +23,8 @@ export function NoRepository({ project: { id, path } }: { project: Project }) {
           : 'The project’s repository has no commit yet. After the first one, scopes can have branches.'}
       </StateLine>
     );
-  if (found?.status === 'git_unavailable') return <StateLine mark="fail">{found.detail}</StateLine>;
+  // Git also refuses a repository that belongs to somebody else, and can't read a broken one.
+  if (found && !isNoRepository(found.detail)) return <StateLine mark="fail">{found.detail}</StateLine>;
   return (
     found && (
       <StateLine

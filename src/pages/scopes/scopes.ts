@@ -152,7 +152,13 @@ export class Scopes {
 
   async retrySetup(target: ScopeTarget, runSetup: boolean): Promise<void> {
     const retry = () => this.#api.invoke('scope:worktree:retrySetup', target, { runSetup });
-    await this.#notices.in(target).attempt(retry, runSetup ? SETUP : undefined);
+    const notices = this.#notices.in(target);
+    // Whoever has changed one in the project's folder may expect it here.
+    if ((await notices.attempt(retry, runSetup ? SETUP : undefined)) && !runSetup)
+      notices.add({
+        kind: 'info',
+        message: 'Environment files that it lacked are there now. Those that it had stay as they were.',
+      });
     await this.load(target.projectId);
   }
 
