@@ -48,6 +48,7 @@ export function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean):
   const name = `“${cutText(wordsOf(turn.ask).replace(/\s+/g, ' '), NAME_LENGTH, '…')}”`;
   const again: Draft = { ...draftOf(turn.ask, thread), replaces: message.id };
   const said = turn.items.flatMap((item) => (item.kind === 'text' ? [item.text] : []));
+  const stays = `Files that were changed stay as they are.${thread.waitsFor === 'agents' ? ' Agents that still work for it are stopped.' : ''}`;
   const toComposer = () => workspace.composer.current?.focus();
   /** The message was deleted with what had the keyboard, unless the person has gone on elsewhere meanwhile. */
   const goOn = () =>
@@ -101,7 +102,7 @@ export function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean):
     run: () =>
       workspace.asked.set({
         title: `${label}?`,
-        text: `${text} Files that were changed stay as they are.`,
+        text: `${text} ${stays}`,
         confirm: 'Delete',
         run: () =>
           void notices

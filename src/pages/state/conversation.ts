@@ -157,6 +157,7 @@ export class Conversation {
     if (!thread) return;
     if (!this.shown.get().messages.some((message) => message.id === id)) {
       const page = await this.#api.invoke('thread:loadMessagesAround', thread.projectId, thread.id, id, BOTH_SIDES);
+      if (page.messages.length === 0) throw new Error('This message is no longer there.');
       this.#take(messagesOf(page.messages), page.hasOlder, page.hasNewer);
     }
     this.jump.set({ to: id });
