@@ -2,7 +2,7 @@ import { Menu as BaseMenu } from '@base-ui/react/menu';
 import { X } from 'lucide-react';
 import { useEffect, useRef, type ReactNode } from 'react';
 import { DEFAULT_IDE_LANGUAGE_SERVERS, packagesForCommand } from '../../lib/language-servers.ts';
-import type { IdeLocation, IdeProblem, IdeServerState } from '../../lib/types/ide.ts';
+import type { IdeLocation, IdeServerState } from '../../lib/types/ide.ts';
 import { nameOf } from '../files/path-names.ts';
 import { UnseenText } from '../files/unseen-text.tsx';
 import type { WorkFolder } from '../files/work-folder.ts';
@@ -63,9 +63,7 @@ export function IdePanel({ folder, path }: { folder: WorkFolder; path?: string |
         {open && <IconButton label="Close the list" icon={X} onClick={() => ide.part.set(null)} />}
       </div>
       {hasServers && <ServerFailure ide={ide} status={status} folder={folder} />}
-      {hasServers && open === 'problems' && (
-        <Problems problems={status.problems} path={path} folder={folder} ide={ide} />
-      )}
+      {hasServers && open === 'problems' && <Problems status={status} path={path} folder={folder} ide={ide} />}
       {open === 'found' && found && <FoundPlaces found={found} folder={folder} ide={ide} />}
       {open === 'search' && <TextSearch folder={folder} ide={ide} />}
       <FixMenu ide={ide} />
@@ -188,18 +186,14 @@ function AllowServer({ ide, server, folder }: { ide: Ide; server: IdeServerState
   );
 }
 
-function Problems({
-  problems,
-  path,
-  folder,
-  ide,
-}: {
-  problems: readonly IdeProblem[];
-  path: string;
-  folder: WorkFolder;
-  ide: Ide;
-}) {
-  if (problems.length === 0) return <StateLine mark="done">No problems are known.</StateLine>;
+function Problems({ status: { problems, servers }, path, folder, ide }: ServerFacts & { path: string }) {
+  if (problems.length === 0) {
+    return servers.some(({ state }) => state === 'ready') ? (
+      <StateLine mark="done">No problems are known.</StateLine>
+    ) : (
+      <StateLine mark="todo">No language server has looked at this file.</StateLine>
+    );
+  }
   return (
     <Lines>
       {problems
