@@ -54,6 +54,13 @@ test('The harnesses of a machine are known with their updates, also once it is o
 
 test('A harness is changed by its maker’s own commands, and never under a run', async () => {
   const { service, ssh, own } = harnesses();
+  const leaves = (...inventory: VantleInventoryItem[]) =>
+    ssh.execute.mockImplementationOnce(async () => {
+      service.probe.mockResolvedValue({ ...PROBE, inventory });
+      return '';
+    });
+  const updated = { ...CODEX, installedVersion: 'codex-cli 1.1.0' };
+  leaves(updated, PI);
   service.runs.mockResolvedValueOnce([{ command: 'codex', status: 'running' }] as never);
   const updating = own.updateHarness('v', 'codex');
   await expect.poll(() => service.runs.mock.calls.length).toBe(1);
@@ -68,10 +75,13 @@ test('A harness is changed by its maker’s own commands, and never under a run'
   const isCancelled = vi.fn(() => true).mockReturnValueOnce(false);
   await own.waitForHarnessIdle('v', 'codex', isCancelled);
   expect(isCancelled).toHaveBeenCalledTimes(2);
+  const removed = { ...CODEX, executablePath: null, installedVersion: null, health: 'missing' } as const;
+  leaves(updated, { ...PI, health: 'healthy' });
   await own.installHarness('v', 'pi');
+  leaves(removed, PI);
   await own.uninstallHarness('v', 'codex');
   // Nothing is there to remove.
-  expect(await own.uninstallHarness('v', 'pi')).toEqual(PI);
+  expect(await own.uninstallHarness('v', 'codex')).toEqual(removed);
   expect(
     ssh.execute.mock.calls.map((call: unknown[]) => String(call[1]).replace(/^.*vantles\/harnesses\/npm" /s, '')),
   ).toEqual(['codex update', 'npm install -g @earendil-works/pi-coding-agent', 'npm uninstall -g @openai/codex']);
@@ -83,6 +93,14 @@ test('A harness is changed by its maker’s own commands, and never under a run'
       '/usr/local/bin/x',
     ].map(methodForPath),
   ).toEqual(['npm', 'brew', 'winget', 'native']);
+});
+
+test('A change that ended well and changed nothing is no success', async () => {
+  const { own } = harnesses();
+  await expect(own.installHarness('v', 'pi')).rejects.toThrow('is not found on the Vantle');
+  await expect(own.uninstallHarness('v', 'codex')).rejects.toThrow(`still on the Vantle, at ${CODEX.executablePath}`);
+  await expect(own.updateHarness('v', 'codex')).rejects.toThrow('changed nothing');
+  expect((await own.getInventory('v', true))[0]).toMatchObject({ updateFailure: expect.stringContaining('nothing') });
 });
 
 test('Only what the user chose is updated by itself, and a machine out of reach holds up no other', async () => {

@@ -208,6 +208,8 @@ export class VantleHarnessService {
         const command = vantleCommandForHarness(harnessId);
         if (!harness || !command) throw new Error('That harness is not in the app registry.');
         const { argv, platform, ...where } = await plan(harness, command);
+        const find = () => this.cachedInventory(vantleId).find((item) => item.harnessId === harnessId);
+        const former = find();
         if (argv) {
           await this.#parts.service.gates.withMutation(vantleId, command, async () => {
             await this.waitForHarnessIdle(vantleId, command);
@@ -219,8 +221,10 @@ export class VantleHarnessService {
           this.invalidate(vantleId);
           await this.getInventory(vantleId, true);
         }
-        const row = this.cachedInventory(vantleId).find((item) => item.harnessId === harnessId);
+        const row = find();
         if (!row) throw new Error(UNREPORTED);
+        const fault = faultAfter(action, harness.name, row, former);
+        if (fault !== undefined) throw new Error(fault);
         const { installedVersion: version, health } = row;
         Logger.info('Vantle harness operation finished', {
           ...about,
@@ -274,6 +278,22 @@ export class VantleHarnessService {
     this.#latest.set(harnessId, { answer, checkedAt: Date.now() });
     return answer;
   }
+}
+
+/** A command may end well and still change nothing, or another copy than the one in use. */
+function faultAfter(
+  action: Action,
+  name: string,
+  { health, executablePath, installedVersion, updateAvailable }: VantleHarnessInventoryItem,
+  former: VantleHarnessInventoryItem | undefined,
+): string | undefined {
+  if (action === 'install')
+    return health === 'missing' ? `${name} was installed, but is not found on the Vantle.` : undefined;
+  if (action === 'uninstall')
+    return health === 'missing' ? undefined : `${name} is still on the Vantle, at ${executablePath}.`;
+  return updateAvailable && installedVersion === former?.installedVersion
+    ? `The update ended without an error, but changed nothing at ${executablePath}.`
+    : undefined;
 }
 
 function environmentOf(distribution: string | undefined): 'wsl' | 'host' {
