@@ -1,5 +1,5 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import { LISTED_TURNS, type CheckpointFileDiff, type TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
+import { LISTED_TURNS, type TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { LeftFile, UndoPlan, UndoRequest } from '../../lib/types/turn-undo.ts';
 import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
@@ -9,7 +9,7 @@ import { readRunningTurn } from './running-changes.ts';
 import { Store } from '../state/store.ts';
 import { isAtWork } from '../state/threads.ts';
 import { count } from '../ui/count.ts';
-import { partsOf, wholeDiff, wholeTurns } from './turn-parts.ts';
+import { partsOf, type TurnFileDiff, wholeDiff, wholeTurns } from './turn-parts.ts';
 
 export interface ChosenChange {
   /** The newest turn while nothing else is chosen. */
@@ -152,7 +152,7 @@ export class Changes {
     this.undoing.set(null);
   }
 
-  async diff(turn: TurnCheckpointSummary, path: string): Promise<CheckpointFileDiff> {
+  async diff(turn: TurnCheckpointSummary, path: string): Promise<TurnFileDiff> {
     const parts = this.#partsOf(turn).filter(({ changes }) => changes.some((change) => change.path === path));
     const [last = turn, first = last] = [parts[0], parts.at(-1)];
     // Only the answer knows whether a turn that ran a moment ago still runs.

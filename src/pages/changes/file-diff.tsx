@@ -1,9 +1,10 @@
-import type { CheckpointFileDiff, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
+import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import { DiffView, type DiffLayout } from '../diff/diff-view.tsx';
 import type { Changes } from './changes.ts';
 import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { isRunning } from './change-names.ts';
+import type { TurnFileDiff } from './turn-parts.ts';
 import { languageOf } from '../files/path-names.ts';
 
 /** What a turn did to one file. */
@@ -67,11 +68,13 @@ function insteadOfText({
   before,
   after,
   further,
-}: CheckpointFileDiff): string {
+  isAsFound,
+}: TurnFileDiff): string {
   if (path.endsWith('/')) return 'This folder is empty.';
   if (binary) return 'This file is no text.';
   if (contentUnavailable) return 'The text of this file is not kept.';
   if (truncated && !before && !after) return 'This file is too large to be shown.';
+  if (isAsFound) return 'The turn changed this file, and changed it back.';
   if (!before && !after) return 'The file is empty.';
   if (further || withoutReturns(before) !== withoutReturns(after)) return '';
   return before === after ? 'Only the rights of this file changed.' : 'Only the line endings of this file changed.';

@@ -54,8 +54,13 @@ function followed(earlier: CheckpointChangeSummary, later: CheckpointChangeSumma
   };
 }
 
+export interface TurnFileDiff extends CheckpointFileDiff {
+  /** One part of the turn took back what another had written. */
+  isAsFound?: true;
+}
+
 /** From how the first part found a file to how the last one left it. */
-export function wholeDiff(first: CheckpointFileDiff, last: CheckpointFileDiff): CheckpointFileDiff {
+export function wholeDiff(first: TurnFileDiff, last: TurnFileDiff): TurnFileDiff {
   // Pieces of a long text need not fit each other.
   if ([first, last].some(({ binary, truncated, contentUnavailable }) => binary || truncated || contentUnavailable))
     return last;
@@ -65,6 +70,7 @@ export function wholeDiff(first: CheckpointFileDiff, last: CheckpointFileDiff): 
     ...rest,
     ...(before !== undefined && { before }),
     ...(beforeStartLine !== undefined && { beforeStartLine }),
+    ...(before === last.after && before !== first.after && { isAsFound: true }),
   };
 }
 
