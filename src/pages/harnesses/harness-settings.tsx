@@ -201,9 +201,11 @@ function Account({ account, isOnly }: { account: HarnessAccount; isOnly: boolean
           confirm: 'Sign out',
           run: () => void harnesses.signOut(account),
           text: [
-            account.containerKind === 'managed'
-              ? 'Threads that use this account go on with another one.'
-              : 'You are signed out in your terminal, too.',
+            account.containerKind !== 'managed'
+              ? 'You are signed out in your terminal, too.'
+              : harnesses.accounts.of(account.harnessId, account.providerId).some(({ id }) => id !== account.id)
+                ? 'Threads that use this account go on with another one.'
+                : 'Threads that use this account need another one to go on.',
             hasVantles && `Where agents on your Vantles used it, a copy stays in ~/${VANTLE_ACCOUNTS_FOLDER}.`,
           ]
             .filter(Boolean)
