@@ -2,7 +2,7 @@ import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { tomlValue } from '../../../lib/formats/toml-value.ts';
 import { apiKeyEnvVarFor } from '../../../lib/providers/custom-provider-id.ts';
 import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
-import type { CatalogModel, ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
+import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { baseUrlModels } from '../base-url-models.ts';
 import {
@@ -46,7 +46,7 @@ export class CodexDriverCatalog {
         id: 'openai',
         name: 'OpenAI',
         harnessId: this.#base.id,
-        models: await this.#openAiModels(projectPath, windows),
+        ...(await this.#openAiModels(projectPath, windows)),
       },
       ...custom.map((provider) => customCatalog(provider, this.#base.id)),
     ];
@@ -117,17 +117,25 @@ export class CodexDriverCatalog {
     return overlay;
   }
 
-  async #openAiModels(projectPath: string, windows: CodexWindowCatalog): Promise<CatalogModel[]> {
+  async #openAiModels(
+    projectPath: string,
+    windows: CodexWindowCatalog,
+  ): Promise<Pick<ProviderCatalog, 'models' | 'catalogStatus' | 'catalogMessage'>> {
     try {
       const models = await this.#driver.units.capabilities.discoverModels(projectPath);
-      if (models.length > 0) return models;
+      if (models.length > 0) return { models };
     } catch (error) {
       this.#base.log.info(
         'Codex model discovery fell back to the bundled catalog',
         error instanceof Error ? error.message : error,
       );
     }
-    return fallbackCodexModels(windows);
+    // A model that is missing among these is not gone.
+    return {
+      models: fallbackCodexModels(windows),
+      catalogStatus: 'unavailable',
+      catalogMessage: 'Codex could not list its models.',
+    };
   }
 }
 

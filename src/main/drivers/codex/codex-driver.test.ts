@@ -131,6 +131,16 @@ test('a one-shot run is started as its turn wants it', async () => {
   });
 });
 
+test('models that stand in for a list which could not be read are marked as such', async () => {
+  const [own, added] = await new TestDriver().listProviders(folder);
+  expect(own).toMatchObject({
+    id: 'openai',
+    catalogStatus: 'unavailable',
+    models: [{ id: expect.any(String) }, {}, {}, {}],
+  });
+  expect(added?.catalogStatus).toBeUndefined();
+});
+
 test('tool servers with the same name get keys of their own', async () => {
   const utility = {
     kind: 'mcp',
