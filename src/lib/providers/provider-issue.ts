@@ -30,6 +30,8 @@ export interface ProviderIssue {
   retryable: boolean;
   /** The agent could not be reached or started, so nothing was asked of a model. */
   isUnsent?: true;
+  /** The agent itself went silent or gave up. It is tried again like a lost connection, which is not to blame. */
+  isOwnEnd?: true;
   statusCode?: number;
   /** The harness's own retry attempt, for a wait it reports. */
   attempt?: number;

@@ -603,7 +603,9 @@ export class AcpDriver extends SessionDriver {
     const { message, transient } = outcome;
     await this.#endTurn(turn, session, {
       error: message,
-      ...(transient && { issue: { kind: 'network', message, harnessId: this.id, retryable: true } }),
+      ...(transient && {
+        issue: { kind: 'network', isOwnEnd: true, message, harnessId: this.id, retryable: true },
+      }),
     });
   }
 

@@ -134,9 +134,9 @@ async function recoverWatchdogIssue(
   if (liveness === 'busy' || (liveness === 'idle' && sessionAwaitsUserInput(host, sessionId))) return undefined;
   const message =
     liveness === 'wedged'
-      ? `The ${harnessId} session stopped responding (its connection appears wedged).`
-      : `The ${harnessId} session went idle without completing the turn.`;
-  return { kind: 'network', message, harnessId, retryable: true };
+      ? `${driver.name} stopped answering in the middle of the turn.`
+      : `${driver.name} stopped before the turn was finished.`;
+  return { kind: 'network', isOwnEnd: true, message, harnessId, retryable: true };
 }
 
 /** The failure becomes a card that can be retried, and the harness stops what it may still be doing. */
@@ -176,11 +176,10 @@ function failStalledSession(
   });
   return failWatchedSession(host, record, sessionId, {
     kind: 'network',
+    isOwnEnd: true,
     harnessId,
     retryable: true,
-    message:
-      `The ${harnessId} session reported itself busy but produced no output for ${silentMinutes} minutes. ` +
-      'The turn was stopped instead of staying parked; retry to continue.',
+    message: `${host.units.turns.sessionDriver(sessionId)?.name ?? 'The agent'} said nothing for ${silentMinutes} minutes, so the turn was stopped.`,
   });
 }
 

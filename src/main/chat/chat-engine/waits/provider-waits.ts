@@ -76,9 +76,9 @@ export async function hasModelNearby(
 
 /** The wait is shown at once. */
 function enterRetryWait(host: ChatEngine, sessionId: string, told: ProviderIssue): Promise<boolean> {
-  const issue = told.kind === 'network' ? asLostConnection(told) : told;
+  const issue = isLostConnection(told) ? asLostConnection(told) : told;
   // The other waits for the connection must not all run into the same outage.
-  if (issue.kind === 'network') host.state.connectivity?.invalidate('A turn lost its connection');
+  if (isLostConnection(issue)) host.state.connectivity?.invalidate('A turn lost its connection');
   const status = { state: 'waiting', issue } as const;
   host.sessionStatuses.set(sessionId, status);
   host.state.updateRetryWakeWindow(sessionId, issue.retryAt ?? null);
@@ -87,6 +87,8 @@ function enterRetryWait(host: ChatEngine, sessionId: string, told: ProviderIssue
   host.broadcast({ type: 'session.status', sessionId, status });
   return settleFailure(host, sessionId, issue);
 }
+
+const isLostConnection = ({ kind, isOwnEnd }: ProviderIssue): boolean => kind === 'network' && !isOwnEnd;
 
 function asLostConnection({ retryAt: _retryAt, message, rawError = message, ...issue }: ProviderIssue): ProviderIssue {
   return { ...issue, message: CONNECTION_WAIT, rawError };
@@ -100,7 +102,7 @@ function showError(host: ChatEngine, sessionId: string, issue: ProviderIssue): v
 async function settleFailure(host: ChatEngine, sessionId: string, issue: ProviderIssue): Promise<boolean> {
   try {
     const goesOn = await scheduleAutomaticRetry(host, sessionId, issue);
-    const message = !goesOn && issue.kind === 'network' ? CONNECTION_LOST : issue.message;
+    const message = !goesOn && isLostConnection(issue) ? CONNECTION_LOST : issue.message;
     if (!goesOn && host.sessionStatuses.get(sessionId)?.state === 'waiting')
       showError(host, sessionId, { ...issue, message });
     await onSessionError(host, sessionId, { error: message, errorDetail: issue.rawError, retryScheduled: goesOn });

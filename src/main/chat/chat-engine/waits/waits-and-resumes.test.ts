@@ -315,7 +315,7 @@ test('an agent that says nothing is left alone for half an hour, then stopped an
   await pass(6 * MINUTE);
   for (let looks = 0; looks < 50 && (await statusOf(running)) !== 'completed'; looks += 1) await pass(1_000);
   expect([await statusOf(running), abort.mock.calls.length, driver.prompts.length]).toEqual(['completed', 1, 2]);
-  expect(JSON.stringify(running.events)).toMatch(/produced no output for 3\d minutes/);
+  expect(JSON.stringify(running.events)).toMatch(/"message":"Scripted agent said nothing for 3\d minutes/);
 });
 
 test('a capacity refusal that nothing could make up for is shown as the failure it is', async () => {
