@@ -14,9 +14,10 @@ const OWN_TERMS: readonly (readonly [from: string | RegExp, to: string])[] = [
 /** How the drivers tell of a program that ended: its code or signal, and whatever follows. */
 const EXIT =
   /(?:(?:Harness process|The ACP agent(?: process)?) (?:exited(?: with code (-?\d+))?|was ended by (\w+)|ended without an exit code)|Codex app-server exited \(([^)]+)\))([^]*)/;
+/** How the threads of earlier releases tell of an agent that went silent. */
 const STALL = /session reported itself busy but produced no output for (\d+ minutes)/;
-const TOO_MANY = /exceeded retry limit, last status: 429/;
 const LOST_TURN = /session (?:stopped responding \(|went idle without completing the turn)/;
+const TOO_MANY = /exceeded retry limit, last status: 429/;
 
 /** A shell answers 128 and the number of the signal. */
 const KILLED = ['SIGKILL', '137'];
