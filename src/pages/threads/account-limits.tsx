@@ -9,7 +9,7 @@ import { useNow } from '../ui/use-now.ts';
 
 const MOST = 3;
 
-/** How near each agent's account for new threads is to its limit, as far as somebody knows. */
+/** How near the agents' accounts for new threads are to their limits, as far as somebody knows: those with the least left. */
 export function AccountLimits() {
   const { quotas, harnesses, catalogs } = useWorkspace();
   const offers = useStore(catalogs.list);
@@ -29,19 +29,22 @@ export function AccountLimits() {
     return own && limit ? [{ key: quotaKey(own), name, limit, used: usedShare(limit, now) ?? 0 }] : [];
   });
   if (!lines.length) return null;
+  const nearest = new Set(lines.toSorted((a, b) => b.used - a.used).slice(0, MOST));
   return (
     <dl className="limits" aria-label="Account limits">
-      {lines.slice(0, MOST).map(({ key, name, limit, used }) => (
-        <div key={key} title={limitSentence(limit, now)}>
-          <dt className="cut">
-            {name}, {spanOf(limit)}
-          </dt>
-          <dd>
-            <Scale value={used} ticks={14} label={`${percent(used)} of the ${limit.label} used`} />
-            <span>{percent(used)}</span>
-          </dd>
-        </div>
-      ))}
+      {lines
+        .filter((line) => nearest.has(line))
+        .map(({ key, name, limit, used }) => (
+          <div key={key} title={limitSentence(limit, now)}>
+            <dt className="cut">
+              {name}, {spanOf(limit)}
+            </dt>
+            <dd>
+              <Scale value={used} ticks={14} label={`${percent(used)} of the ${limit.label} used`} />
+              <span>{percent(used)}</span>
+            </dd>
+          </div>
+        ))}
     </dl>
   );
 }
