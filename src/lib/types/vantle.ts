@@ -195,5 +195,9 @@ export interface TransferReview extends TransferReviewInput {
   /** Links count, folders do not. */
   files: number;
   bytes: number;
+  /** Folders that stay behind because installing packages or building makes them again. */
+  madeAnew: string[];
+  /** Links that stay behind because they lead out of the folder. */
+  outerLinks: string[];
   expiresAt: number;
 }

@@ -189,7 +189,8 @@ export interface WorkspaceOperations {
   move: { fields: { path: string; to: string }; answer: { root: string } };
   remove: { fields: { path: string }; answer: { root: string } };
   clone: { fields: { url: string; localIdentityFile?: string }; answer: { root: string } };
-  git: { fields: { action: 'branch' }; answer: { text: string } };
+  /** `versioned` answers the folder's name when the last commit holds something of it. */
+  git: { fields: { action: 'branch' } | { action: 'versioned'; path: string }; answer: { text: string } };
   /** What the project's own files tell a harness to start; the fingerprint changes with any of them. */
   programs: { fields: { harnessId: string }; answer: { programs: ProjectProgram[]; fingerprint: string } };
 }

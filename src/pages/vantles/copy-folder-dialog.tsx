@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { size } from '../../lib/sizes.ts';
 import type { TransferReview } from '../../lib/types/vantle.ts';
 import { LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
+import { someOf } from '../scopes/scope-facts.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
@@ -78,9 +79,19 @@ export function CopyFolderDialog({
       <Place label="From" end={from} onChange={change(setFrom)} />
       <Place label="To" end={to} note="A new folder: nothing that is there is touched." onChange={change(setTo)} />
       {review && !isCopying && (
-        <StateLine mark="review">
-          {count(review.files, 'file')}, {size(review.bytes)}, unsaved changes of agents and hidden files included.
-        </StateLine>
+        <>
+          <StateLine mark="review">
+            {count(review.files, 'file')}, {size(review.bytes)}, unsaved changes of agents and hidden files included.
+          </StateLine>
+          {review.madeAnew.length > 0 && (
+            <p className="fact">
+              Without {someOf(review.madeAnew)}, which installing the packages or a build makes again.
+            </p>
+          )}
+          {review.outerLinks.length > 0 && (
+            <p className="fact">Without links that lead out of the folder: {someOf(review.outerLinks)}.</p>
+          )}
+        </>
       )}
       {review && isCopying && (
         <StateLine mark="run">

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   appendFileSync,
   chmodSync,
@@ -75,24 +76,42 @@ test('A selection lands under free names, whole or not at all', async () => {
   expect([[...tasks], transfers.tasks()]).toEqual([['Copy large', 'Copy src'], []]);
 });
 
-test('A reviewed folder is copied once, as it was reviewed', async () => {
+test('A reviewed folder is copied once, with what was made since', async () => {
   mkdirSync(join(here, '.tdl/tmp/much'), { recursive: true });
   symlinkSync('src/large', join(here, 'link'));
   const input = { sourceVantleId: 'local', sourceRoot: here, targetVantleId: 'far', targetRoot: join(there, 'new') };
   const review = await transfers.review(input);
   expect(review).toMatchObject({ ...input, files: 3, bytes: 140_000 });
   const changed = await transfers.review({ ...input, targetRoot: join(there, 'partial') });
+  writeFileSync(join(here, 'src/deep/later'), 'made since');
   await transfers.execute(review.id);
   expect(readlinkSync(join(there, 'new/link'))).toBe('src/large');
   expect(statSync(join(there, 'new/src/large')).size).toBe(140_000);
+  expect(readFileSync(join(there, 'new/src/deep/later'), 'utf8')).toBe('made since');
   await expect(transfers.execute(review.id)).rejects.toThrow('Transfer review expired. Review it again.');
   await expect(transfers.review(input)).rejects.toThrow('The destination already exists.');
   appendFileSync(join(here, 'src/large'), 'more');
   await expect(transfers.execute(changed.id)).rejects.toThrow(
     /Source changed since review: src\/large\..*Delete .*partial, which/,
   );
+});
+
+test('What installations make again and what leads out of a folder stays behind, which the review tells', async () => {
   symlinkSync('../secret', join(here, 'out'));
-  await expect(transfers.review({ ...input, targetRoot: join(there, 'other') })).rejects.toThrow(
-    'external symbolic link',
-  );
+  for (const path of ['web/node_modules/left', 'kept/node_modules/left', '.venv/bin'])
+    mkdirSync(join(here, path), { recursive: true });
+  for (const path of ['web/package.json', 'kept/package.json', 'kept/node_modules/left/index.js', '.venv/pyvenv.cfg'])
+    writeFileSync(join(here, path), '');
+  symlinkSync('/usr/bin/python3', join(here, '.venv/bin/python'));
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: here });
+  git('init', '-q');
+  git('add', 'kept');
+  git('-c', 'user.name=A', '-c', 'user.email=a@localhost', 'commit', '-qm', 'Packages that the project keeps');
+  const input = { sourceVantleId: 'far', sourceRoot: here, targetVantleId: 'local', targetRoot: join(there, 'new') };
+  const review = await transfers.review(input);
+  expect(review).toMatchObject({ madeAnew: ['.venv', 'web/node_modules'], outerLinks: ['out'] });
+  await transfers.execute(review.id);
+  expect(readdirSync(join(there, 'new')).toSorted()).toEqual(['.git', 'kept', 'src', 'web']);
+  expect(readdirSync(join(there, 'new/web'))).toEqual(['package.json']);
+  expect(readdirSync(join(there, 'new/kept/node_modules/left'))).toEqual(['index.js']);
 });

@@ -8,6 +8,7 @@ import type {
   WorkspaceOperations,
   WorkspaceRequest,
 } from '../../../lib/vantles/service-protocol.ts';
+import { BuildOutput, hasMakersMark } from '../../git/build-output.ts';
 import type { TransferReview, TransferReviewInput } from '../../../lib/types/vantle.ts';
 import { LOCAL_VANTLE_ID } from '../../../lib/vantles/vantle.ts';
 import { WorkspaceService } from '../service/workspace/workspace-operations.ts';
@@ -31,8 +32,11 @@ export interface TransferRoot {
 
 interface PendingReview {
   review: TransferReview;
-  entries: WorkspaceFileInfo[];
+  /** By path. */
+  entries: ReadonlyMap<string, WorkspaceFileInfo>;
 }
+
+type StaysBehind = Pick<TransferReview, 'madeAnew' | 'outerLinks'>;
 
 interface Budget {
   entries: number;
@@ -99,17 +103,19 @@ export class VantleTransfers {
     if (source.vantleId === target.vantleId && posix.relative(source.root, target.root) === '')
       throw new Error('Choose a different destination.');
     if (this.#reviews.size >= MAX_REVIEWS) this.#reviews.clear();
-    const entries = await this.#listAll(source);
+    const stays: StaysBehind = { madeAnew: [], outerLinks: [] };
+    const entries = await Array.fromAsync(this.#entriesOf(source, stays));
     if (await this.#exists(target, ''))
       throw new Error('The destination already exists. Choose a new directory to preserve its files.');
     const review = {
       ...input,
+      ...stays,
       id: randomUUID(),
       files: entries.filter(({ kind }) => kind !== 'directory').length,
       bytes: bytesOf(entries),
       expiresAt: Date.now() + REVIEW_MS,
     };
-    this.#reviews.set(review.id, { review, entries });
+    this.#reviews.set(review.id, { review, entries: new Map(entries.map((entry) => [entry.path, entry])) });
     return review;
   }
 
@@ -124,7 +130,13 @@ export class VantleTransfers {
       const target = { vantleId: review.targetVantleId, root: review.targetRoot };
       await this.workspace(target.vantleId, { operation: 'reserve', root: target.root });
       try {
-        for (const entry of entries) await this.#transferEntry(source, target, entry);
+        // Looked at anew: what was made since the review belongs to the folder, too.
+        for await (const entry of this.#entriesOf(source)) {
+          const reviewed = entries.get(entry.path);
+          if (entry.kind === 'file' && reviewed && !isUnchanged(reviewed, entry))
+            throw new Error(`Source changed since review: ${entry.path}. Destination contains a partial transfer.`);
+          await this.#transferEntry(source, target, entry);
+        }
       } catch (error) {
         // It would pass for the whole folder, and stands in the way of the next try.
         throw new Error(
@@ -191,8 +203,6 @@ export class VantleTransfers {
     if (kind === 'directory') await this.workspace(vantleId, { operation: 'mkdir', root, path });
     else if (kind === 'symlink') await this.workspace(vantleId, { operation: 'symlink', root, path, target: link });
     else {
-      if (!isUnchanged(entry, await this.#stat(source, path)))
-        throw new Error(`Source changed since review: ${path}. Destination contains a partial transfer.`);
       const became = await this.#copyBytes(source, entry, target, path);
       if (became === 'resized') throw new Error(`Source changed during transfer: ${path}.`);
       if (became === 'changed')
@@ -234,25 +244,50 @@ export class VantleTransfers {
     return isWhole ? 'same' : 'changed';
   }
 
-  /** Folders before what they hold. */
-  async #listAll(source: TransferRoot): Promise<WorkspaceFileInfo[]> {
-    const entries: WorkspaceFileInfo[] = [];
+  /** All that a copy of the whole folder holds, folders before what lies in them. */
+  async *#entriesOf(source: TransferRoot, stays?: StaysBehind): AsyncGenerator<WorkspaceFileInfo> {
+    const output = new BuildOutput(source.root, { list: () => [], read: () => undefined });
+    let entries = 0;
     let bytes = 0;
-    const folders = [''];
-    for (const folder of folders)
-      for await (const entry of this.#children(source, folder)) {
-        const { path, kind, size } = entry;
-        if (path === SCRATCH) continue;
-        if (entries.length >= MAX_ENTRIES)
+    const folders = [await this.#stat(source, '')];
+    for (const folder of folders) {
+      const children: WorkspaceFileInfo[] = [];
+      for await (const child of this.#children(source, folder.path)) {
+        if (child.path === SCRATCH) continue;
+        if (entries + children.length >= MAX_ENTRIES)
           throw new Error('Transfer exceeds 20,000 entries. Choose a smaller directory.');
-        if (kind === 'symlink' && leavesRoot(entry))
-          throw new Error('Transfer contains an external symbolic link. Choose a directory without external links.');
-        entries.push(entry);
-        if (kind === 'directory') folders.push(path);
-        if (kind === 'file') bytes += size;
-        if (bytes > MAX_BYTES) throw new Error('Transfer exceeds 20 GiB. Choose a smaller directory.');
+        children.push(child);
       }
-    return entries;
+      const names = children.map(({ path }) => posix.basename(path));
+      output.noteNames(folder.path, names);
+      if (folder.path !== '') {
+        const isMade = output.isMadeByName(folder.path) || hasMakersMark(names);
+        if (isMade && !(await this.#isVersioned(source, folder.path))) {
+          stays?.madeAnew.push(folder.path);
+          continue;
+        }
+        yield folder;
+      }
+      for (const child of children) {
+        if (child.kind === 'symlink' && leavesRoot(child)) {
+          stays?.outerLinks.push(child.path);
+          continue;
+        }
+        entries += 1;
+        if (child.kind === 'directory') {
+          folders.push(child);
+          continue;
+        }
+        if (child.kind === 'file') bytes += child.size;
+        if (bytes > MAX_BYTES) throw new Error('Transfer exceeds 20 GiB. Choose a smaller directory.');
+        yield child;
+      }
+    }
+  }
+
+  /** The next commit in the copy would delete what git knows and finds missing. */
+  async #isVersioned({ vantleId, root }: TransferRoot, path: string): Promise<boolean> {
+    return (await this.workspace(vantleId, { operation: 'git', action: 'versioned', root, path })).text !== '';
   }
 
   async *#children({ vantleId, root }: TransferRoot, path: string): AsyncGenerator<WorkspaceFileInfo> {
