@@ -178,7 +178,7 @@ test('a deletion answers at once, runs once, and hides the thread unless it fail
   await vi.waitFor(() =>
     expect(sent.at(-1)).toEqual([
       'thread:operationError',
-      { message: 'The thread cleanup failed. The thread has been restored.', projectId: 'p', threadId: id },
+      { message: 'The thread could not be deleted and is back: still running', projectId: 'p', threadId: id },
     ]),
   );
   expect(onDelete).toHaveBeenCalledTimes(1);

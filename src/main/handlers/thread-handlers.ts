@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { errorText } from '../../lib/error-text.ts';
+import { systemFailuresInWords } from '../../lib/failure-words.ts';
 import { localDay } from '../../lib/formats/local-day.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import type { Project } from '../../lib/types/project.ts';
@@ -104,12 +105,13 @@ function registerLifeHandlers(context: ThreadHandlerContext): void {
         await threadCreation.awaitReady(threadId);
         await threadManager.deleteThread(projectId, threadId);
       },
-      async () => {
+      async (error) => {
         const gone = { projectId, id: threadId };
         const thread = await threadManager.getThreadViaWorker(projectId, threadId);
         if (thread) {
           threadBroadcast.broadcastThreadUpdate(thread);
-          threadBroadcast.broadcastOperationError('The thread cleanup failed. The thread has been restored.', gone);
+          const message = `The thread could not be deleted and is back: ${errorText(error)}`;
+          threadBroadcast.broadcastOperationError(systemFailuresInWords(message), gone);
         } else {
           threadBroadcast.broadcastOperationError(
             'The thread was deleted, but some background cleanup did not finish.',
@@ -153,8 +155,8 @@ async function createThread(context: ThreadHandlerContext, input: CreateThreadIn
     (error) => {
       threadBroadcast.broadcastThreadDeleted(thread);
       const isFull = error instanceof AllThreadsProtectedError;
-      const message = isFull ? error.message : 'The new thread could not be saved and was removed.';
-      threadBroadcast.broadcastOperationError(message, thread);
+      const message = isFull ? error.message : `The new thread could not be saved and was removed: ${errorText(error)}`;
+      threadBroadcast.broadcastOperationError(systemFailuresInWords(message), thread);
     },
   );
   threadCreation.beginDetached(thread.id, async (aborted) => {
