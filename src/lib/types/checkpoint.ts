@@ -192,6 +192,8 @@ export interface TurnCheckpoint {
   unnamedPaths?: string[];
   /** Those of them where a tool has replaced what somebody else had saved during the turn, and nobody has that any more. */
   lostVersions?: string[];
+  /** Files that were new to the project and yet older than the turn: they were moved there. */
+  movedIn?: string[];
   /** What either this turn or one of another thread has changed. It is neither's, and both tell of it. */
   contested?: NotKept[];
   notKept?: NotKept[];

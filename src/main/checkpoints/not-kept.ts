@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, realpathSync } from 'node:fs';
+import { existsSync, lstatSync, realpathSync, type Stats } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, extname, join, matchesGlob } from 'node:path';
 import type { CheckpointChange, CheckpointSnapshot, NotKept, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
@@ -78,6 +78,25 @@ const plainLettersOf = (path: string): string => basename(path).replaceAll(/\uFF
 /** What was copied and is gone from its old place was as good as moved. The copy is as young as what the turn made. */
 const COPY = /\bcp(?= )/g;
 
+/** New files of a turn that are older than it. Only its end tells for sure: whatever writes them anew makes them young. */
+export function movedIn(
+  { projectRoot, createdAt }: CheckpointSnapshot,
+  changes: readonly CheckpointChange[],
+): string[] {
+  return changes.flatMap(({ path, kind }) => {
+    if (kind !== 'created') return [];
+    try {
+      return isMovedIn(lstatSync(join(projectRoot, path)), createdAt) ? path : [];
+    } catch {
+      // It went again meanwhile.
+      return [];
+    }
+  });
+}
+
+const isMovedIn = ({ birthtimeMs, nlink }: Stats, createdAt: number): boolean =>
+  birthtimeMs > 0 && birthtimeMs <= createdAt - CLOCK_STEP_MS && nlink === 1;
+
 /**
  * Where each file of the user's lay before the turn moved it into the project, if it is not there any more: no undo brings it
  * back to that place. What the turn had made itself is younger, or comes from a folder for temporary files.
@@ -88,6 +107,7 @@ export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => s
     turn.changes.flatMap(({ kind, before }) => (kind === 'deleted' && before ? before.hash : [])),
   );
   const made = new Set(turn.changes.map(({ after }) => after?.hash));
+  const older = new Set(turn.movedIn);
   /** It may have been another file of the project, which comes back as it was. */
   const isRewritten = (path: string): boolean =>
     turn.changes.some(
@@ -106,7 +126,7 @@ export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => s
   return ({ path, kind, after }) => {
     const file = join(projectRoot, path);
     const status = lstatSync(file, { throwIfNoEntry: false });
-    const { mtimeMs = Infinity, ctimeMs = Infinity, birthtimeMs = Infinity, nlink } = status ?? {};
+    const { mtimeMs = Infinity, ctimeMs = Infinity } = status ?? {};
     const isOlder = (at: number) => at <= createdAt - CLOCK_STEP_MS;
     if (kind === 'deleted' || (after && comesBack.has(after.hash))) return undefined;
     // Its own move would have changed that time.
@@ -140,9 +160,7 @@ export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => s
     return places.length === 0 &&
       !sources.some(({ command = '' }) => movedBy(command).some(isBack)) &&
       kind === 'created' &&
-      isOlder(birthtimeMs) &&
-      birthtimeMs > 0 &&
-      nlink === 1 &&
+      (older.has(path) || (status !== undefined && isMovedIn(status, createdAt))) &&
       !isRewritten(path)
       ? 'a file that was moved there'
       : places.find((place) => !isInside(tmpdir(), place) && !existsSync(place));

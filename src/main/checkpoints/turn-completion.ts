@@ -35,7 +35,7 @@ import {
 } from '../database/checkpoint-summary.ts';
 import { calculateLineStats, captureWarning } from './line-stats.ts';
 import { isHeld, keepHeld, letGo } from './held-files.ts';
-import { partKept, writtenUnseen } from './not-kept.ts';
+import { movedIn, partKept, writtenUnseen } from './not-kept.ts';
 import {
   evidenceOfChanges,
   hasWritten,
@@ -194,6 +194,7 @@ export async function finish(
   const told = new Set(notKept.map(({ path }) => path));
   notKept.push(...(running.notKept ?? []).filter(({ path }) => !told.has(path)));
   const folders = changedFolders(before, changes);
+  const moved = movedIn(before, changes);
   const { stats: lineStats, unavailablePaths } = await calculateLineStats(tracker, changes);
   const warning = captureWarning([
     ...unavailablePaths,
@@ -221,6 +222,7 @@ export async function finish(
     sharedPaths: shared.length > 0 ? shared : undefined,
     unnamedPaths: unnamed.length > 0 ? unnamed : undefined,
     lostVersions: lostVersions.length > 0 ? lostVersions : undefined,
+    movedIn: moved.length > 0 ? moved : undefined,
     contested: contested.length > 0 ? contested : undefined,
     notKept: notKept.length > 0 ? notKept : undefined,
     createdAt,

@@ -578,6 +578,9 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
   changeSources.set('papers/plan.md', [...changeSources.get('papers')!, edit]);
   changeSources.set('parts.csv', [...changeSources.get('parts.csv')!, edit]);
   await manager.completeTurn({ ...place, turnId: id, status: 'completed', options: { changeSources } });
+  // As the undo of a later turn brings it back.
+  rmSync(at('deed.pdf'));
+  write({ 'deed.pdf': 'deed.pdf' });
   const leftOf = (what: string) => `it may be all that is left of ${what}`;
   const { paths, left } = await manager.undoTurn('p', 't', id, 'before');
   expect([paths, left]).toEqual([
