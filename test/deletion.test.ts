@@ -301,7 +301,7 @@ test('a project goes with its folder while its agent fills that without a pause'
   await using work = await AgentAtWork.start('Claude Code');
   const { page, folder, app } = work;
   await choose(page, 'Permissions', 'Full Access');
-  await work.ask('Install it', { run: 'while :; do mkdir -p deps; echo x > deps/$RANDOM; done' });
+  await work.ask('Install it', { run: 'git init -q; while :; do mkdir -p deps; echo x > deps/$RANDOM; done' });
   await expect.poll(() => existsSync(join(folder, 'deps'))).toBe(true);
   await page.evaluate(async () => {
     const id = (await api.invoke('project:list')).find(({ name }) => name === 'ledger-api')?.id ?? '';
@@ -333,6 +333,7 @@ test('a project goes with its folder while its agent fills that without a pause'
   ])
     await dialog.getByText(loss).waitFor();
   await dialog.getByRole('checkbox', { name: 'Delete the folder from the disk too' }).click();
+  await dialog.getByText(/^It holds what is nowhere else: [\d,]+ files? with changes in no commit\.$/).waitFor();
   await app.screenshot('delete-project-at-work');
   await dialog.getByRole('button', { name: 'Delete' }).click();
   await dialog.waitFor({ state: 'detached' });

@@ -9,6 +9,7 @@ import type {
   GitCredentialStatus,
   GitFileChange,
   GitFileDiff,
+  GitHeldAlone,
   GitIdentity,
   GitInvocation,
   GitLineCounts,
@@ -111,6 +112,8 @@ export const invokeGitContract = {
   'git:soleCommits': channel<(projectId: string, remote: string, name: string, scopeBucketId?: string) => number>(),
   'git:deleteRemoteBranch':
     channel<(projectId: string, remote: string, name: string, scopeBucketId?: string) => Outcome>(),
+  /** What nobody has once the project's folder is gone. */
+  'git:heldAlone': channel<(projectId: string) => GitHeldAlone>(),
   'git:remoteUpdates': channel<(projectId: string, scopeBucketId?: string) => GitRemoteUpdate[]>(),
   'git:merge': channel<(projectId: string, target: string, scopeBucketId?: string) => GitMergeResult>(),
   /** How many commits a rebase onto the target would make anew although a remote has them. */

@@ -42,6 +42,7 @@ export function registerGitOperations(context: GitHandlerContext): void {
 
   ipc.handle('git:branches', async (_, project, scope) => git.listBranches(await checkout(project, scope)));
   ipc.handle('git:defaultBranch', async (_, project, scope) => git.getDefaultBranch(await checkout(project, scope)));
+  ipc.handle('git:heldAlone', async (_, project) => git.heldAlone(await checkout(project, undefined)));
   ipc.handle('git:remoteUpdates', async (_, project, scope) => git.remoteUpdates(await checkout(project, scope)));
   ipc.handle('git:checkout', (_, project, branch, scope) =>
     switching(project, scope, (path) => git.checkout(path, validateBranchName(branch))),

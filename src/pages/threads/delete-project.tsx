@@ -1,6 +1,8 @@
 import { useEffect, useState } from 'react';
+import { count } from '../../lib/count.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { Project, ProjectDeletionPhase, ProjectDeletionProgress } from '../../lib/types/project.ts';
+import type { GitHeldAlone } from '../../lib/types/source-control/git.ts';
 import type { Work } from '../../lib/types/work.ts';
 import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { lossesOf, someOf } from '../scopes/scope-facts.ts';
@@ -14,6 +16,7 @@ import { Tick } from '../ui/tick.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { endingWork } from './ending-work.ts';
 
+const LIST = new Intl.ListFormat('en');
 const STEPS: Record<ProjectDeletionPhase, string> = {
   folder: 'Deleting the folder',
   browsers: 'Closing its pages',
@@ -24,6 +27,15 @@ const STEPS: Record<ProjectDeletionPhase, string> = {
 
 const stepOf = ({ phase, done, total }: Extract<ProjectDeletionProgress, { status: 'progress' }>): string =>
   `${STEPS[phase]}${total ? `, ${done ?? 0} of ${total}` : ''}`;
+
+function goingWithFolder({ files, commits, stashes }: GitHeldAlone): string {
+  const held = [
+    files > 0 && `${count(files, 'file')} with changes in no commit`,
+    commits > 0 && `${count(commits, 'commit')} on no remote`,
+    stashes > 0 && count(stashes, 'stash', 'stashes'),
+  ].filter((each) => each !== false);
+  return held.length > 0 ? `It holds what is nowhere else: ${LIST.format(held)}.` : '';
+}
 
 /** Asks how much of a project goes, after a look at the work trees that would go with it. */
 export function DeleteProject({ project, onClose }: { project: Project; onClose: () => void }) {
@@ -45,6 +57,7 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
       [...threads.all.get().values()].filter(({ projectId }) => projectId === project.id),
     );
   });
+  const alone = useAnswer(String(withFolder), async () => withFolder && api.invoke('git:heldAlone', project.id));
   const secrets = useAnswer(project.id, async () =>
     (await api.invoke('project:listEnv', project.id)).flatMap(({ entries }) => entries.map(({ name }) => name)),
   );
@@ -67,7 +80,7 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
       harmful
       title={`Delete ${project.name}?`}
       confirm="Delete"
-      ready={worktrees !== undefined && ending !== null && secrets !== null && memories !== null}
+      ready={worktrees !== undefined && ![ending, alone, secrets, memories].includes(null)}
       onClose={onClose}
       onSubmit={() => confirm(() => projects.delete(project.id, withFolder, worktrees?.confirmationId))}
     >
@@ -116,6 +129,16 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
         <Tick checked={withFolder} onChange={setWithFolder} note={project.path}>
           Delete the folder from the disk too
         </Tick>
+      )}
+      {alone?.value && goingWithFolder(alone.value) && (
+        <p className="why">
+          <b>{goingWithFolder(alone.value)}</b>
+        </p>
+      )}
+      {alone?.failure && (
+        <p className="why" role="alert">
+          Git can’t tell what is nowhere else: {alone.failure}
+        </p>
       )}
       {progress && (
         <p className="why" role="status">

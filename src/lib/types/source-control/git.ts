@@ -84,6 +84,15 @@ export interface GitRemote {
   url: string;
 }
 
+/** How much of a project's folder is nowhere else. */
+export interface GitHeldAlone {
+  /** New, or with changes in no commit. */
+  files: number;
+  /** On no remote. */
+  commits: number;
+  stashes: number;
+}
+
 export interface GitIdentity {
   name: string | null;
   email: string | null;

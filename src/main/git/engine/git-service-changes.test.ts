@@ -1,5 +1,5 @@
 import { existsSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { isolateGit, repositories, TestRepository } from '../../../../test/support/git-repository.ts';
 import type { GitStatus } from '../../../lib/types/source-control/git.ts';
@@ -207,6 +207,24 @@ test('a file that git names is found above the project, too, and no link leads o
   expect(await git.locate(app, 'package.json')).toBe(join(repo.path, 'package.json'));
   symlinkSync('/etc/hosts', join(repo.path, 'hosts'));
   await expect(git.locate(app, 'hosts')).rejects.toThrow('hosts leads out of the repository');
+});
+
+test('what would go with a project’s folder is counted, and a repository around it keeps its commits', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  const none = { files: 0, commits: 0, stashes: 0 };
+  expect(await git.heldAlone(repo.path)).toEqual(none);
+  repo.commit('Start', { 'app/a': '1' });
+  repo.publish(at('remote.git'));
+  expect(await git.heldAlone(repo.path)).toEqual(none);
+  repo.write({ 'app/a': '2' });
+  repo.git('stash', '-q');
+  repo.git('checkout', '-q', '--detach');
+  repo.commit('Mine', { b: '1' });
+  repo.write({ 'app/new/one': '', 'app/new/two': '', b: '2' });
+  expect(await git.heldAlone(repo.path)).toEqual({ files: 3, commits: 1, stashes: 1 });
+  expect(await git.heldAlone(join(repo.path, 'app'))).toEqual({ ...none, files: 2 });
+  expect(await git.heldAlone(dirname(repo.path))).toEqual(none);
 });
 
 test('a submodule is named, and a discard that leaves it on its commit does not pass for one', async () => {

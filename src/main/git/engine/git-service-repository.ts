@@ -1,6 +1,7 @@
 import { join } from 'node:path';
-import type { GitIdentity, GitStatus } from '../../../lib/types/source-control/git.ts';
+import type { GitHeldAlone, GitIdentity, GitStatus } from '../../../lib/types/source-control/git.ts';
 import { canonicalPath, isInside } from '../../base/contained-path.ts';
+import { gitFolderAround, sharedFolderOf } from '../git-folder.ts';
 import { GitClient } from './git-client.ts';
 import { GitRefusal } from './git-failures.ts';
 import { type GitServiceCore, validateRepositoryDirectory } from './git-service-core.ts';
@@ -34,6 +35,26 @@ export class GitServiceRepository {
     });
   }
 
+  /** What nobody has once the folder is gone. */
+  heldAlone(projectPath: string): Promise<GitHeldAlone> {
+    return this.#core.read(projectPath, async () => {
+      const git = new GitClient(await validateRepositoryDirectory(projectPath));
+      const own = await gitFolderAround(git.directory);
+      if (own === undefined) return { files: 0, commits: 0, stashes: 0 };
+      const shown = ['--porcelain', '-z', '--no-renames', '--untracked-files=all'];
+      const files = linesOf(await git.read('status', ...shown, '--', '.'), '\0');
+      // Those of a repository around the folder stay, and so do those of a linked checkout.
+      const hasCommits = isInside(await canonicalPath(git.directory), await canonicalPath(await sharedFolderOf(own)));
+      if (!hasCommits) return { files, commits: 0, stashes: 0 };
+      const local = ['--ignore-missing', 'HEAD', '--branches'];
+      return {
+        files,
+        commits: Number(await git.read('rev-list', '--count', ...local, '--not', '--remotes', '--')),
+        stashes: linesOf(await git.read('stash', 'list', '--format=%H'), '\n'),
+      };
+    });
+  }
+
   getIdentity(projectPath: string): Promise<GitIdentity> {
     return this.#core.read(projectPath, readIdentity);
   }
@@ -47,6 +68,8 @@ export class GitServiceRepository {
     });
   }
 }
+
+const linesOf = (text: string, end: string): number => text.split(end).filter(Boolean).length;
 
 async function readIdentity(git: GitClient): Promise<GitIdentity> {
   const [name, email] = await Promise.all([git.ask('config', 'user.name'), git.ask('config', 'user.email')]);

@@ -88,6 +88,7 @@ export class GitService {
 
   readonly initialize: GitServiceRepository['initialize'] = (...args) => this.#repository.initialize(...args);
   readonly locate: GitServiceRepository['locate'] = (...args) => this.#repository.locate(...args);
+  readonly heldAlone: GitServiceRepository['heldAlone'] = (...args) => this.#repository.heldAlone(...args);
   readonly getIdentity: GitServiceRepository['getIdentity'] = (...args) => this.#repository.getIdentity(...args);
   readonly setIdentity: GitServiceRepository['setIdentity'] = (...args) => this.#repository.setIdentity(...args);
 
