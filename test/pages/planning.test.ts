@@ -190,6 +190,14 @@ test('an Assignment whose workers all rest says so wherever it is shown, and who
   await page.getByRole('group', { name: 'The workers were stopped before the tasks were done.' }).waitFor();
   const tasks = page.getByRole('group', { name: 'Tasks' });
   await soon(() => tasks.getByRole('img', { name: 'Running' }).count()).toBe(0);
+
+  // The key that leads to whatever calls leads to what is decided there, also from beside it.
+  await page.evaluate(() => standIn.changeThread('tls', { status: 'interrupted' }));
+  await page.keyboard.press('Escape');
+  const card = page.getByRole('main').getByRole('region', { name: 'Assignment' });
+  await card.getByRole('button', { name: 'Resume' }).waitFor();
+  await page.keyboard.press('Control+j');
+  await soon(() => card.evaluate((each) => each === document.activeElement)).toBe(true);
 });
 
 test('the cost above the conversation of a lead is that of all who work for it', async () => {

@@ -106,7 +106,7 @@ export function ReviewCard({ thread, focus }: { thread: Thread; focus: boolean }
       mark={mark}
       label={tabName(tab)}
       title={title}
-      focus={focus && needOf(thread) === 'review'}
+      focus={focus && ['review', 'resume'].includes(needOf(thread) ?? '')}
       aside={<span className="fact">{tabName(tab)}</span>}
     >
       {summary && (

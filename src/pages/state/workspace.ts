@@ -583,9 +583,11 @@ export class Workspace {
   }
 }
 
-/** It has a card that is answered. */
-const asks = (thread: Thread | undefined): boolean =>
-  thread !== undefined && ['answer', 'review'].includes(needOf(thread) ?? '');
+/** It has a card that is answered, as has a lead that stopped before its tasks were done. */
+const asks = (thread: Thread | undefined): boolean => {
+  const need = thread && needOf(thread);
+  return need === 'answer' || need === 'review' || (need === 'resume' && thread?.assignmentRole === 'coordinator');
+};
 
 const WorkspaceContext = createContext<Workspace | null>(null);
 export const WorkspaceProvider = WorkspaceContext.Provider;
