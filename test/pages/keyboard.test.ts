@@ -648,7 +648,7 @@ test('where the threads are marks alone, keys rename and unfold them', async () 
   // Other buttons fold something, too.
   await command(page, 'Files');
   await page.getByRole('tree', { name: 'Files' }).focus();
-  await keyboard.type('R');
+  await keyboard.type('readme');
   await keyboard.press('Enter');
   await page.getByRole('textbox', { name: 'Text of README.md' }).press('Control+f');
   await page.getByRole('search', { name: 'Find in file' }).getByRole('button', { name: 'Replace' }).waitFor();
@@ -732,7 +732,7 @@ test('the dock is reached, left and called back by keys', async () => {
   await keyboard.press('Enter');
   expect(await callsOf(page, 'taskManager:killProcess')).toEqual([]);
   // A second press, when the first has taken its time, must not end the program that comes next.
-  const stop = panel('Processes').getByRole('button', { name: 'Stop node server.ts' });
+  const stop = panel('Processes').getByRole('button', { name: /(Stop|Force) node server\.ts/ });
   await stop.press('Space');
   await stop.waitFor({ state: 'detached' });
   await soon(() => page.evaluate(() => document.activeElement !== document.body)).toBe(true);

@@ -28,6 +28,8 @@ import { nameDragged, useTreeDrop } from './use-tree-drop.ts';
 
 /** So that a menu leaves the mark and the first letters of its line in view. */
 const MENU_INDENT = 32;
+/** Letters that follow each other faster are one name. */
+const TYPING_MS = 700;
 
 /** The focus stays on the tree, which says which line is meant: of thousands of lines only those in view exist. */
 export function TreeView({ folder }: { folder: WorkFolder }) {
@@ -41,6 +43,7 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
   const scroller = useRef<HTMLDivElement>(null);
   const list = useRef<VirtualizerHandle>(null);
   const [at, setAt] = useState<string | null>(shown);
+  const typed = useRef({ name: '', at: 0 });
   const [naming, setNaming] = useState<Naming | null>(null);
   const actions = useEntryActions(folder, setNaming, setAt);
   const drop = useTreeDrop(folder, (path) => rows?.find((entry) => entry.path === path));
@@ -73,6 +76,13 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
     setAt(row.path);
     list.current?.scrollToIndex(rows.indexOf(row), { align: 'nearest' });
   };
+  const goToTyped = (letter: string) => {
+    const { name, at: before } = typed.current;
+    const now = performance.now();
+    typed.current = { name: now - before < TYPING_MS ? name + letter : letter, at: now };
+    const next = startingWith(rows, index, typed.current.name.toLowerCase());
+    if (next >= 0) go(next);
+  };
   // The browser would open it in the middle of the tree, beside a line that it isn't about.
   const openMenu = () => {
     const line = document.getElementById(`file-${index}`) ?? scroller.current;
@@ -83,12 +93,16 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
   const onKeyDown = (event: KeyboardEvent) => {
     const entry = rows[index];
     if (event.target !== scroller.current) return;
+    const chord = chordOf(event, api.windowInfo.platform);
+    if (/^(?:Shift )?\S$/.test(chord)) {
+      event.preventDefault();
+      return goToTyped(event.key);
+    }
     if (!entry) {
       if (event.key.startsWith('Arrow')) go(0);
       return;
     }
     const isOpen = tree.isOpen(entry);
-    const chord = chordOf(event, api.windowInfo.platform);
     const steps: Record<string, (() => void) | undefined> = {
       'Mod C': () => actions.copy(entry, 'copy'),
       'Mod X': () => actions.copy(entry, 'move'),
@@ -115,8 +129,7 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
       ContextMenu: openMenu,
       'Shift F10': openMenu,
     };
-    const step =
-      steps[chord] ?? (/^(?:Shift )?\S$/.test(chord) ? () => go(startingWith(rows, index, event.key)) : undefined);
+    const step = steps[chord];
     if (!step) return;
     event.preventDefault();
     step();
@@ -265,10 +278,11 @@ function TreeLine({
   );
 }
 
-/** The next line that begins with what somebody typed, from the top again after the last one. */
-function startingWith(rows: readonly ProjectFileEntry[], index: number, letter: string): number {
-  const matches = (entry: ProjectFileEntry) => entry.name.toLowerCase().startsWith(letter.toLowerCase());
-  const next = rows.findIndex((row, place) => place > index && matches(row));
-  const first = next < 0 ? rows.findIndex(matches) : next;
-  return first < 0 ? index : first;
+/** The next line whose name begins so, from the top again after the last one. A letter that is repeated goes from one to the next. */
+function startingWith(rows: readonly ProjectFileEntry[], index: number, typed: string): number {
+  const [letter = ''] = typed;
+  const isOneLetter = typed === letter.repeat(typed.length);
+  const matches = (entry: ProjectFileEntry) => entry.name.toLowerCase().startsWith(isOneLetter ? letter : typed);
+  const next = rows.findIndex((row, place) => place >= index + Number(isOneLetter) && matches(row));
+  return next < 0 ? rows.findIndex(matches) : next;
 }
