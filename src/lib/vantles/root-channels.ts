@@ -35,15 +35,33 @@ const REMOTE_CHANNELS = new Set([
   'git:preparePrResolve',
   'git:finishPrResolve',
 ]);
+/** Git runs the hooks of the repository for these, such as all its tests before a commit. */
+const HOOK_CHANNELS = new Set([
+  'git:commit',
+  'git:amend',
+  'git:removeCommitChanges',
+  'git:deleteCommit',
+  'git:merge',
+  'git:rebase',
+  'git:rebaseAction',
+  'git:checkout',
+  'git:createBranch',
+  'git:createTrackingBranch',
+]);
 
 /** Whether a channel of the app is carried out where the thread's checkout is. */
 export function runsAtCheckout(channel: string): boolean {
   return FILE_CHANNELS.has(channel) || (channel.startsWith('git:') && !APP_CHANNELS.has(channel));
 }
 
-/** Such an operation needs the user's identity for the remote, so it gets a connection of its own. */
+/** Such an operation needs the user's identity for the remote. */
 export function reachesGitRemote(channel: string): boolean {
   return REMOTE_CHANNELS.has(channel);
+}
+
+/** Such an operation may take long, so nothing else must wait behind it. */
+export function mayTakeLong(channel: string): boolean {
+  return REMOTE_CHANNELS.has(channel) || HOOK_CHANNELS.has(channel);
 }
 
 /** These involve this computer: its files, its dialogs and its browser. */

@@ -170,6 +170,23 @@ test('A run tells its end though its service was killed, and nothing there start
   }
 }, 60_000);
 
+test('A commit that waits for its hooks holds up no other work on files', async () => {
+  const service = open();
+  const root = join(machine.home, 'hooked');
+  const hook = '#!/bin/sh\nuntil [ -e tested ]; do sleep 0.1; done\n';
+  await machine.run('git init -q hooked && cd hooked && git config user.name A && git config user.email a@localhost');
+  await service.putFile(VANTLE, root, '.git/hooks/pre-commit', Buffer.from(hook), 0o755);
+  await service.putFile(VANTLE, root, 'new', Buffer.from('new'));
+  const ask = (channel: string, ...args: unknown[]) =>
+    service.rootOperation(VANTLE, { root, projectId: 'p', channel, args });
+  await ask('git:stage', ['new']);
+  const committed = ask('git:commit', 'Tested');
+  // Without a file that this writes, the commit never ends.
+  await ask('projectFiles:createFile', '', 'tested');
+  expect(await committed).toMatchObject({ changes: [{ path: 'tested' }] });
+  expect(await machine.run('git -C hooked log -1 --format=%s')).toContain('Tested');
+}, 30_000);
+
 test('Without a lasting connection each request goes alone', async () => {
   const prepare = ssh.prepare.bind(ssh);
   const refusing = vi.spyOn(ssh, 'prepare').mockImplementation(async (vantleId, options) => {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { errorText } from '../../../lib/error-text.ts';
-import { reachesGitRemote } from '../../../lib/vantles/root-channels.ts';
+import { mayTakeLong, reachesGitRemote } from '../../../lib/vantles/root-channels.ts';
 import { VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import {
   encodeArguments,
@@ -47,16 +47,14 @@ const ROOT_OPERATION_TIMEOUT_MS = 150_000;
 const RUN_TIMEOUT_MS = 20_000;
 /** A picture for an agent takes its time on a slow line. */
 const SLOWEST_BYTES_PER_MS = 16;
-/**
- * Clones and other work with a remote repository, on a connection that lends the Vantle the user's keys. It may take long, and is
- * given up by git there, or by the SSH client when the line is dead.
- */
-const NETWORK_GIT: ExecuteOptions = {
-  forwardAgent: true,
+/** Given up by git there, or by the SSH client when the line is dead. */
+const LONG_GIT: ExecuteOptions = {
   timeoutMs: 35 * 60_000,
   renewsTime: true,
   maxBytes: MAX_ROOT_OPERATION_BYTES,
 };
+/** Clones and other work with a remote repository, on a connection that lends the Vantle the user's keys. */
+const NETWORK_GIT: ExecuteOptions = { ...LONG_GIT, forwardAgent: true };
 
 export interface VantleServiceParts {
   ssh: VantleSsh;
@@ -275,7 +273,8 @@ export class VantleService {
     if (Buffer.byteLength(data) > MAX_ROOT_OPERATION_BYTES) throw new Error('The Vantle operation exceeds 8 MiB.');
     const alone: Alone = { mode: 'root-operation', data };
     return this.#updates.withServiceRepair(vantleId, async () => {
-      if (isNetwork) return decodeAnswer(await this.#oneShot(vantleId, alone, NETWORK_GIT));
+      if (mayTakeLong(channel))
+        return decodeAnswer(await this.#oneShot(vantleId, alone, isNetwork ? NETWORK_GIT : LONG_GIT));
       const call: VantleCall = { method: 'root-operation', input };
       try {
         return decodeAnswer(await this.#send(vantleId, requestLine(call), alone, ROOT_OPERATION_TIMEOUT_MS));
