@@ -35,7 +35,7 @@ export function installVantles(core: Core, utilities?: Utilities): FirstUse<Vant
   state.vantleChat = {
     remote: (thread, settings) => runsOnVantle(settings ?? settingsNow(thread)),
     ...vantles.standIn((it) => it.gate, ['nameFor']),
-    ...vantles.standIn((it) => it.turns.preparation, ['prepareForTurn']),
+    ...vantles.standIn((it) => it.turns.preparation, ['prepareForTurn', 'assertTakes']),
     ...vantles.standIn(
       (it) => it.turns.chat,
       ['assertNotRunning', 'send', 'restore', 'stop', 'release', 'messages', 'permissions', 'questions', 'answer'],

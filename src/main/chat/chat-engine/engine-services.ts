@@ -163,6 +163,8 @@ export interface RemoteTurns {
   remote(thread: Thread, settings?: ThreadSettings): boolean;
   /** What the user calls the machine. */
   nameFor(vantleId: string): Promise<string>;
+  /** Refuses files that no turn there takes along. */
+  assertTakes(settings: ThreadSettings, attachments: readonly PromptAttachment[]): Promise<void>;
   /** Brings whatever the machine lacks for the turn, and tells the session's thread of each step. */
   prepareForTurn(
     thread: Thread,

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -71,4 +71,12 @@ test('what goes with a message lies in the checkout, and in no commit', async ()
     expect(readFileSync(path, 'utf8')).toBe('Slate');
   }
   expect(repository.git('status', '--porcelain')).toBe('');
+
+  // What is too much is refused before anything is sent.
+  const large = join(repository.path, 'large');
+  writeFileSync(large, '');
+  truncateSync(large, 8 * 1024 * 1024 + 1);
+  await expect(preparation.assertTakes(SETTINGS, [{ mime: 'text/plain', url: large }])).rejects.toThrow('8 MiB');
+  await expect(preparation.assertTakes(SETTINGS, Array(21).fill(attachment))).rejects.toThrow('at most 20 files');
+  await preparation.assertTakes(SETTINGS, Array(20).fill(attachment));
 });

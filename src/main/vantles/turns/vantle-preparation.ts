@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { stat } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
 import { DEFAULT_AGENT_ID, PI_AGENT_ID } from '../../../lib/agents.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { PromptAttachment } from '../../../lib/types/driver.ts';
@@ -7,12 +9,12 @@ import type { SessionStatus, VantlePrepareStep } from '../../../lib/types/sessio
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { PreflightReport } from '../../../lib/types/vantle-setup.ts';
 import type { VantleProbe } from '../../../lib/vantles/service-protocol.ts';
-import { isRemoteVantleId } from '../../../lib/vantles/vantle.ts';
+import { isRemoteVantleId, runsOnVantle } from '../../../lib/vantles/vantle.ts';
 import { elsewhereOf } from '../../drivers/elsewhere-records.ts';
 import { findHarness } from '../../agents/harness-catalog.ts';
 import { Logger } from '../../base/logger.ts';
 import type { PreparedVantle } from '../../chat/chat-engine/engine-services.ts';
-import { attachmentBytes, attachmentLabel } from '../../drivers/attachment-reference.ts';
+import { attachmentBytes, attachmentLabel, attachmentTarget } from '../../drivers/attachment-reference.ts';
 import type { ProjectManager } from '../../projects/project-manager.ts';
 import type { ThreadManager } from '../../threads/thread-manager.ts';
 import type { VantleAccounts } from '../client/vantle-accounts.ts';
@@ -109,16 +111,25 @@ export class VantlePreparation {
     };
   }
 
+  /** Refuses what a turn there would fail on, while it still stands with its writer. */
+  async assertTakes(settings: ThreadSettings, attachments: readonly PromptAttachment[]): Promise<void> {
+    if (runsOnVantle(settings)) assertFew(attachments);
+    for (const attachment of attachments) {
+      const target = await attachmentTarget(attachment);
+      if (isAbsolute(target)) assertSmall((await stat(target)).size);
+    }
+  }
+
   /** Answers where the files lie on the Vantle, in their order. */
   async attachments(vantleId: string, root: string, attachments: readonly PromptAttachment[]): Promise<string[]> {
-    if (attachments.length > MAX_ATTACHMENTS) throw new Error('Attach at most 20 files per Vantle turn.');
+    assertFew(attachments);
     if (attachments.length === 0) return [];
     const { service } = this.#parts;
     await this.#makeScratchFolder(vantleId, root, ATTACHMENT_FOLDER);
     const paths: string[] = [];
     for (const attachment of attachments) {
       const data = await attachmentBytes(attachment);
-      if (data.length > MAX_ATTACHMENT_BYTES) throw new Error('Vantle attachments must be no larger than 8 MiB.');
+      assertSmall(data.length);
       const name = attachmentLabel(attachment)
         .replace(/[^A-Za-z0-9._-]/g, '_')
         .slice(-120);
@@ -270,4 +281,12 @@ export async function runVantlePrepare({
 
 function hasHarness({ harnesses }: Pick<VantleProbe, 'harnesses'>, commands: readonly string[]): boolean {
   return harnesses.some(({ command, path }) => path !== null && commands.includes(command));
+}
+
+function assertFew(attachments: readonly PromptAttachment[]): void {
+  if (attachments.length > MAX_ATTACHMENTS) throw new Error('Attach at most 20 files per Vantle turn.');
+}
+
+function assertSmall(bytes: number): void {
+  if (bytes > MAX_ATTACHMENT_BYTES) throw new Error('Vantle attachments must be no larger than 8 MiB.');
 }

@@ -44,6 +44,13 @@ test('a page speaks for the user alone, and what it sends is checked', async () 
     [[TEST_PROJECT, 't', {}, '', [], 'implement'], 'Message details must be an object'],
   ] as const)
     await expect(call('sendPrompt', ...args), complaint).rejects.toThrow(complaint);
+  // A machine that takes less than this one says so before the conversation has the message.
+  const assertTakes = vi.fn(async () => Promise.reject(new Error('Too large')));
+  Object.assign(engine.state, { vantleChat: { assertTakes } });
+  await engine.threadManager.updateSettings(TEST_PROJECT, 't', { vantleId: 'attic' });
+  for (const [channel, ...settings] of [['sendPrompt', {}], ['sendNext'], ['steerPrompt']] as const)
+    await expect(call(channel, TEST_PROJECT, 't', ...settings, 'Look', [file])).rejects.toThrow('Too large');
+  expect(send).toHaveBeenCalledOnce();
   await expect(call('replyPermission', TEST_PROJECT, 'r', 'yes')).rejects.toThrow('Invalid permission reply');
 });
 

@@ -10,6 +10,7 @@ import {
   validateBoundedString,
   validateEntityId,
 } from '../../../../lib/validation.ts';
+import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
 import { agentRecord } from '../../../drivers/agent-records.ts';
 import type { TrustedIpcMain } from '../../../ipc/trusted-ipc-main.ts';
 import { optional, threadIds } from '../../../ipc/validation/fields.ts';
@@ -133,8 +134,12 @@ export class ChatEngineChannels extends EngineUnit {
   ): Promise<T> {
     return this.#follow(details, async () => {
       const ids = threadIds(...thread);
+      const files = validatePromptAttachments(attachments);
+      const { settings } = this.host.threadManager.findThread(ids[1]) ?? {};
+      if (files.length > 0 && isRemoteVantleId(settings?.vantleId))
+        await this.host.state.vantleChat?.assertTakes(settings, files);
       return send(ids, validatePrompt(text), {
-        attachments: validatePromptAttachments(attachments),
+        attachments: files,
         ...(await validateMessageDetails(this.host, ids, details)),
       });
     });
