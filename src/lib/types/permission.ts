@@ -51,6 +51,7 @@ export interface PermissionPolicyOptions {
   addresses?: ReadonlyMap<string, string>;
   /** What commands of the running turn have moved into the project from where no undo reaches. The policy adds to it. */
   brought?: Set<string>;
+  turnBegan?: number;
   /** Folders the session owns outright. */
   workspaceRoots?: readonly string[];
   /** Only attached files may be read without asking. */
@@ -79,6 +80,8 @@ export interface PolicyFiles {
   links(folder: string): readonly string[];
   /** A link's target could lie anywhere. */
   isLink(path: string): boolean;
+  /** Whether something in it lay elsewhere before that time: it is older than the folder that it lies in. */
+  holdsOlder(folder: string, since: number): boolean;
   /** Whether git, run in the folder, may work in another one. */
   isGitRedirected(folder: string): boolean;
 }

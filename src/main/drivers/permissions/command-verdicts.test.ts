@@ -1302,6 +1302,10 @@ it("asks before the user's only copies are lost that a command has moved into th
   ).toEqual([]);
   renameSync(join(base, 'home/photos/2026/1.jpg'), join(project, 'new/1.jpg'));
   expect(['rm -rf new', shrink, 'cp new/1.jpg new/small.jpg'].map(asks)).toEqual([true, true, false]);
+  turn.brought.clear();
+  expect(asks('rm -rf new')).toBe(true);
+  asks(`python3 -c "os.rename(os.path.expanduser('~/photos/2026/2.jpg'), 'new/2.jpg')"`);
+  expect([...turn.brought]).toEqual([join(project, 'new/2.jpg')]);
   rmSync(join(project, 'new'), { recursive: true });
 });
 

@@ -35,6 +35,7 @@ export class OwnedPaths {
   private readonly scratchReserved: readonly string[];
   private readonly workspaceReserved: readonly string[];
   private readonly files: PolicyFiles;
+  private readonly turnBegan: number;
   /** Of the project. */
   readonly isLostWithoutUndo: NonNullable<PermissionPolicyOptions['isLostWithoutUndo']>;
   /** Whether it is neither the session's own nor anything temporary. */
@@ -42,6 +43,7 @@ export class OwnedPaths {
 
   constructor(options: PermissionPolicyOptions) {
     this.files = options.files ?? policyFiles;
+    this.turnBegan = options.turnBegan ?? Infinity;
     this.projectRoot = resolvePath(options.projectRoot, '');
     const all = (paths: Iterable<string> = []): string[] => [...paths].map((path) => this.resolve(path));
     this.scratchPaths = all(options.scratchPaths);
@@ -186,11 +188,14 @@ export class OwnedPaths {
       : undefined;
   }
 
-  /** Others may have put something into a folder since the session made it. What can be had again doesn't count. */
+  /**
+   * Others may have put something into a folder since the session made it, or a program of the agent's has moved it there. What
+   * can be had again doesn't count.
+   */
   private holdsOnlyCreated(path: string): boolean {
     if (!this.isAgentCreatedPath(path)) return false;
     const isLost = isWithinDirectory(this.projectRoot, path)
-      ? this.isLostWithoutUndo(path, false)
+      ? this.isLostWithoutUndo(path, false) || this.files.holdsOlder(path, this.turnBegan)
       : this.isOutside(path);
     return !isLost || this.files.list(path).every((name) => this.holdsOnlyCreated(resolvePath(path, name)));
   }

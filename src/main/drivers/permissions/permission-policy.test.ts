@@ -14,6 +14,7 @@ const files = {
   folders: () => [],
   links: () => [],
   isLink: () => false,
+  holdsOlder: () => false,
   isGitRedirected: () => false,
 };
 

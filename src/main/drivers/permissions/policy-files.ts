@@ -19,6 +19,9 @@ const MAX_SCRIPT_BYTES = 262_144;
 /** Unpacked, it is a thousand times as much at most. */
 const MAX_PACKED_BYTES = 16_384;
 
+/** More are installed or built, and not moved by hand. */
+const MAX_AGED = 5_000;
+
 /** Settings by which git works in another folder or runs a program of its own. */
 const REDIRECTING_SETTING = /(?:^|\])\s*(?:worktree|fsmonitor|path)\s*=(?!\s*(?:true|false)\s*$)/im;
 
@@ -69,6 +72,8 @@ export const policyFiles: PolicyFiles = {
     }
   },
 
+  holdsOlder: (folder, since) => holdsOlder(folder, since, { files: MAX_AGED }),
+
   isGitRedirected(folder) {
     try {
       return gitSettings(folder).some((settings) => REDIRECTING_SETTING.test(settings));
@@ -77,6 +82,22 @@ export const policyFiles: PolicyFiles = {
     }
   },
 };
+
+/** What is linked has another place still. */
+function holdsOlder(folder: string, since: number, left: { files: number }): boolean {
+  try {
+    const latest = Math.min(lstatSync(folder).birthtimeMs, since);
+    return readdirSync(folder).some((name) => {
+      const path = join(folder, name);
+      const status = lstatSync(path);
+      const isFolder = status.isDirectory();
+      if (left.files-- <= 0 || !(isFolder || (status.isFile() && status.nlink === 1))) return false;
+      return (status.birthtimeMs > 0 && status.birthtimeMs < latest) || (isFolder && holdsOlder(path, since, left));
+    });
+  } catch {
+    return false;
+  }
+}
 
 function namesIn(folder: string, isMeant: (entry: Dirent) => boolean): string[] {
   try {
@@ -104,6 +125,7 @@ export function remembered(files: PolicyFiles): PolicyFiles {
     folders: once(files.folders),
     links: once(files.links),
     isLink: once(files.isLink),
+    holdsOlder: files.holdsOlder,
     isGitRedirected: once(files.isGitRedirected),
   };
 }

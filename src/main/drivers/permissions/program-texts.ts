@@ -27,12 +27,14 @@ const OPENED_LAST =
 /** As a table, a picture or a list of numbers does with itself. */
 const SAVING_CALL =
   /\.(?:to_(?:csv|excel|feather|hdf|json|parquet|pickle|stata|xml)|save(?:fig|txt|z)?)\(\s*["'`]([^"'`\n]{1,400})["'`](?![^()\n]{0,200}\bmode\s*=\s*["']a)/g;
-/** From one file to another, in their own words or by names that the program gave them before. */
+/** From one file to another, in their own words or by names that the program gave them before. A last bracket may be cut off. */
 const PLACING_CALL =
-  /\b(shutil\.(?:copy\w*|move)|os\.(?:rename|replace)|(?:copyFile|cp|rename)(?:Sync)?)\(\s*(?:["'`]([^"'`\n]{1,400})["'`]\s*,\s*["'`]([^"'`\n]{1,400})["'`]|([^,\n]{1,200}?)\s*,\s*(["'`][^"'`\n]{1,400}["'`]|[A-Za-z_]\w{0,40})(?=\s{0,9}[,)]))/g;
+  /\b(shutil\.(?:copy\w*|move)|os\.(?:rename|replace)|(?:copyFile|cp|rename)(?:Sync)?)\(\s*(?:["'`]([^"'`\n]{1,400})["'`]\s*,\s*["'`]([^"'`\n]{1,400})["'`]|([^,\n]{1,200}?)\s*,\s*(["'`][^"'`\n]{1,400}["'`]|[A-Za-z_]\w{0,40})(?=\s{0,9}(?:[,)]|$)))/g;
 /** What a loop has found, each under its own name, as in `shutil.move(str(p), folder / p.name)` and `p.rename(folder / p.name)`. */
 const PLACING_FOUND =
   /\b(?:(?:shutil\.move|os\.(?:rename|replace))\(\s{0,9}(?:str\(\s{0,9})?([a-z_]\w{0,40})\)?\s{0,9},\s{0,9}(?:str\(\s{0,9})?|([a-z_]\w{0,40})\.(?:rename|replace)\(\s{0,9})([a-z_]\w{0,40}|["'][^"'\n]{1,400}["'])\s{0,9}\/\s{0,9}(?:\1|\2)\.name\b/gi;
+/** As in `'a.txt'`, `str('~/a.txt')` and `os.path.expanduser('~/a.txt')`. */
+const GIVEN_FILE = /^(?:[\w.]{1,40}\(\s{0,9})?["'`]([^"'`]*)["'`]\s{0,9}\)?$/;
 /** The others put what they are given in the place of a folder, or open it there. */
 const INTO_FOLDER = /^shutil\.(?:copy2?|move)$/;
 const OPENING_CALL =
@@ -108,7 +110,7 @@ function readCommands(text: string): string {
   });
   const pathOf = (path: string): string => (path.startsWith('~') ? path : posixWord(path));
   const fileOf = (word: string): string | undefined => {
-    const path = /^["'`]/.test(word) ? word.slice(1, -1) : named.get(word);
+    const path = GIVEN_FILE.exec(word)?.[1] ?? named.get(word);
     return path?.includes('*') ? undefined : path;
   };
   const entered = Array.from(plain.matchAll(ENTERING_CALL), ([, path = '']) => `cd ${pathOf(path)}`);

@@ -34,7 +34,7 @@ export async function permissionHistory(
   host: ChatEngine,
   { projectId, threadId, projectPath }: SessionRecord,
   mayOutliveTurn: boolean,
-): Promise<Pick<PermissionPolicyOptions, 'refused' | 'addresses' | 'brought' | 'isLostWithoutUndo'>> {
+): Promise<Pick<PermissionPolicyOptions, 'refused' | 'addresses' | 'brought' | 'turnBegan' | 'isLostWithoutUndo'>> {
   const turn = await runningTurn(host, projectId, threadId, mayOutliveTurn).catch(() => null);
   const past = await pastOf(host, threadId);
   // The next turn begins with a copy of it.
@@ -48,6 +48,7 @@ export async function permissionHistory(
     addresses,
     brought,
     ...(turn && {
+      turnBegan: turn.before.createdAt,
       isLostWithoutUndo: (path, isReplaced) =>
         (mayOutliveTurn && foundThere(turn, relative(projectPath, path))) ||
         lostWithoutUndo(turn.before, relative(projectPath, path)).some((lost) => {
