@@ -82,8 +82,8 @@ export function AssignmentTab({
         />
       )}
       <DocumentActions
-        openInEditor={() => api.invoke('assignment:openInEditor', ...ids, shown.content)}
-        revealInFiles={() => api.invoke('assignment:revealInFiles', ...ids, shown.content)}
+        openInEditor={() => api.invoke('assignment:openInEditor', ...ids, shown.content, shown.version)}
+        revealInFiles={() => api.invoke('assignment:revealInFiles', ...ids, shown.content, shown.version)}
       />
     </>
   );

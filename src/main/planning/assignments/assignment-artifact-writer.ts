@@ -25,8 +25,14 @@ export class AssignmentArtifactWriter {
     return this.#files.place(projectId, coordinatorThreadId);
   }
 
-  markdownPath(projectId: string, coordinatorThreadId: string): Promise<string> {
-    return this.#files.absolutePath(projectId, coordinatorThreadId, MARKDOWN_FILE);
+  /** Of the active version, or of an old one. */
+  markdownPath(
+    projectId: string,
+    coordinatorThreadId: string,
+    old?: Pick<AssignmentPlan, 'id' | 'version'>,
+  ): Promise<string> {
+    const file = old ? `versions/${old.id}-assignment-v${old.version}.md` : MARKDOWN_FILE;
+    return this.#files.absolutePath(projectId, coordinatorThreadId, file);
   }
 
   writeMarkdown(plan: AssignmentPlan): Promise<void> {

@@ -108,9 +108,11 @@ export function registerAssignmentHandlers({ ipc, assignments, openInEditor }: A
   );
 
   /** With the content that the page shows, whether or not it was saved. */
-  const file = fileHandlers(openInEditor, async (project, thread, shown) => {
+  const file = fileHandlers(openInEditor, async (project, thread, shown, version) => {
     const address = coordinator(project, thread);
-    const plan = requireActive(...address);
+    const active = requireActive(...address);
+    const plan = assignments.repo.getVersion(...versionOf(active.id, version));
+    if (!plan) throw new Error('Assignment version not found');
     const { tasks, ...content } = validateAssignmentContent(shown);
     // What became of the tasks is known here alone.
     const known = new Map(plan.content.tasks.map((task) => [task.id, task]));
@@ -120,7 +122,8 @@ export function registerAssignmentHandlers({ ipc, assignments, openInEditor }: A
       status: known.get(task.id)?.status ?? task.status,
     }));
     return writeMarkdownFile(
-      await assignments.artifacts.markdownPath(...address),
+      // Agents work by the file of the active one.
+      await assignments.artifacts.markdownPath(...address, plan.version === active.version ? undefined : plan),
       exportAssignmentMarkdown({ ...plan, content: { ...content, tasks: current } }),
     );
   });

@@ -59,17 +59,22 @@ test('an Assignment is shown as the page has it, and stays as it was', async () 
     phases: [{ id: 'build', title: 'Build', description: 'All of it' }],
     tasks: [testTask('one')],
   };
-  await expect(invoke('assignment:openInEditor', ...THREAD, content)).rejects.toThrow('Assignment not found');
+  await expect(invoke('assignment:openInEditor', ...THREAD, content, 1)).rejects.toThrow('Assignment not found');
   const draft = await assignments.createDraft({
     projectId: PROJECT,
     coordinatorThreadId: COORDINATOR,
     content,
     provenance: AUTHOR,
   });
-  const path = await invoke('assignment:openInEditor', ...THREAD, { ...content, title: 'Sums' });
+  const path = await invoke('assignment:openInEditor', ...THREAD, { ...content, title: 'Sums' }, 1);
   expect(openInEditor).toHaveBeenCalledExactlyOnceWith(path);
   expect(await readFile(String(path), 'utf8')).toContain('Sums');
   expect(await invoke('assignment:getActive', ...THREAD)).toEqual(draft);
+  // Agents go on reading the newest one.
+  await assignments.saveDraft(...THREAD, { ...content, title: 'Averages' }, AUTHOR);
+  const old = await invoke('assignment:revealInFiles', ...THREAD, content, 1);
+  expect(await readFile(String(old), 'utf8')).toContain('Totals');
+  expect(await readFile(String(path), 'utf8')).toContain('Averages');
   await expect(invoke('assignment:listVersions', ...THREAD, 'other')).rejects.toThrow(
     'Assignment does not belong to this coordinator thread',
   );
