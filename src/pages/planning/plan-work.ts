@@ -1,3 +1,4 @@
+import { isAssignmentUnderWay } from '../../lib/assignment/assignment-status.ts';
 import { hasWorkerTrees } from '../../lib/assignment/worker-scope.ts';
 import { messageId } from '../../lib/ids.ts';
 import type { PromptAttachment } from '../../lib/types/driver.ts';
@@ -131,9 +132,13 @@ export class PlanWork {
   }
 
   cancel(): void {
+    const plan = plannedThreadsOf(this.#workspace).of(this.#thread.id).answer.get()?.value?.assignment;
+    const isShared = plan && isAssignmentUnderWay(plan);
     this.#workspace.asked.set({
       title: 'End the stages?',
-      text: 'The agent stops, and nothing follows by itself any more. Documents that are written stay.',
+      text: isShared
+        ? 'The agent stops, and no audit follows by itself. Workers go on with the Assignment until you stop it.'
+        : 'The agent stops, and nothing follows by itself any more. Documents that are written stay.',
       confirm: 'End them',
       run: () => void this.do((...ids) => this.#workspace.api.invoke('engineeringLifecycle:cancel', ...ids, true)),
     });

@@ -103,7 +103,7 @@ test('a thread that works on another machine has no stages, whose agent would ne
 });
 
 test('cancelling stops what runs, and needs a confirmation', async () => {
-  const { invoke, create, choose, stopTurn } = await start();
+  const { invoke, create, choose, stopTurn, threadManager } = await start();
   await create('t');
   await expect(invoke('cancel', 't', 'yes')).rejects.toThrow('cancellation requires confirmation');
   await expect(invoke('cancel', 't', true)).rejects.toThrow('Engineering lifecycle not found');
@@ -112,8 +112,11 @@ test('cancelling stops what runs, and needs a confirmation', async () => {
   expect(stopTurn).not.toHaveBeenCalled();
   await choose('t', 'spec');
   await invoke('start', 't', null);
+  // Its Achievement would have the end of the next turn audited.
+  await threadManager.updateSettings('p', 't', { modelId: 'own', loopMode: true });
   await invoke('cancel', 't', true);
   expect(stopTurn).toHaveBeenCalledExactlyOnceWith('p', 't');
+  expect((await threadManager.getThread('p', 't'))?.settings).toEqual({ modelId: 'own', loopMode: false });
 });
 
 test('a sibling gets the stages of its source, and helpers pass nothing on', async () => {

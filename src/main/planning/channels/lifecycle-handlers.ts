@@ -17,7 +17,7 @@ export interface LifecycleHandlerContext extends Pick<Core, 'threadManager' | 't
   ipc: Pick<Core['ipc'], 'handle'>;
   storage: { getConfig(): Promise<Pick<AppConfig, 'agentDefaults'>> };
   lifecycle: EngineeringLifecycleEngine;
-  /** Ends the thread's running turn. */
+  /** Ends the thread's running turn, and an audit of its work. */
   stopTurn: (projectId: string, threadId: string) => Promise<void>;
 }
 
@@ -123,6 +123,9 @@ export function registerEngineeringLifecycleHandlers(context: LifecycleHandlerCo
     const { projectId, threadId } = await waitForThreadReady(project, thread);
     const before = lifecycle.get(projectId, threadId);
     const cancelled = lifecycle.cancel(projectId, threadId);
+    // An Achievement would go on with the end of the next turn.
+    const settings = (await threadManager.getThread(projectId, threadId))?.settings;
+    if (settings?.loopMode) await threadManager.updateSettings(projectId, threadId, { ...settings, loopMode: false });
     if (before && (before.activeStage || before.humanGate || before.selection !== 'none'))
       await stopTurn(projectId, threadId);
     return cancelled;

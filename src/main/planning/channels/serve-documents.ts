@@ -2,6 +2,7 @@ import { modelKey } from '../../../lib/providers/model-key.ts';
 import type { BrainstormDocument } from '../../../lib/types/planning/brainstorm.ts';
 import type { EngineeringLifecycleGate } from '../../../lib/types/planning/lifecycle.ts';
 import type { SpecContextReference } from '../../../lib/types/planning/spec.ts';
+import { isUnderWay } from '../../../lib/workspace/thread-status.ts';
 import type { Core } from '../../core/core.ts';
 import type { FirstUse } from '../../core/first-use.ts';
 import type { Memory } from '../../memory/memory.ts';
@@ -55,7 +56,14 @@ export function serveDocuments(core: Core, { planning, brainstorm, prd, memory }
   registerEngineeringLifecycleHandlers({
     ...core,
     lifecycle,
-    stopTurn: (projectId, threadId) => chatEngine.abort(projectId, threadId),
+    stopTurn: async (projectId, threadId) => {
+      await chatEngine.abort(projectId, threadId);
+      const lead = threadManager.findThread(threadId);
+      if (lead?.auditState !== 'running') return;
+      const auditors = [lead.auditorThreadId, planning.assignments.getActive(projectId, threadId)?.auditorThreadId];
+      for (const id of auditors)
+        if (id && isUnderWay(threadManager.findThread(id)?.status ?? 'created')) await chatEngine.abort(projectId, id);
+    },
   });
   registerBrainstormHandlers({ ...core, ...planning, lifecycle, turns: brainstorm, showPrototypes });
   registerPrdHandlers({ ...core, ...planning, turns: prd, approved: approved('prd_finalization') });
