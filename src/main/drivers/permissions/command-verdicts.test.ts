@@ -185,6 +185,8 @@ describe('at Auto Review, the user is asked before', () => {
     'sudo killall -9 postgres',
     'taskkill /F /IM postgres.exe',
     'tmux kill-server',
+    'npx vite build --outDir ../site --emptyOutDir',
+    'conda env remove -n research',
     // Discarding work.
     'git reset --hard HEAD~3',
     'git --git-dir ../other/.git --work-tree ../other reset --hard',

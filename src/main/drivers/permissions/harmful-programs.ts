@@ -39,6 +39,7 @@ export const LOSES: Rules = {
   apk: ['del'],
   'brew port choco winget scoop': ['uninstall|remove|rm'],
   'snap flatpak': ['remove|uninstall'],
+  'conda mamba micromamba': ['env remove', 'remove --all'],
   dpkg: ['--purge|--remove|-P|-r'],
   rpm: ['-e|--erase'],
   systemctl: ['disable|mask|isolate|set-default'],
@@ -85,6 +86,9 @@ export const LOSES: Rules = {
   tmutil: ['delete*'],
   fastboot: ['erase|flash|format', '-w'],
   adb: ['uninstall', 'shell pm clear|uninstall', 'shell rm'],
+  // All that lies in another folder goes before the new pages come.
+  vite: ['--emptyOutDir --outDir=../*|--outDir=/*|--outDir=~*'],
+  hugo: ['--cleanDestinationDir -d=../*|-d=/*|-d=~*|--destination=../*|--destination=/*|--destination=~*'],
   // Disks and copies.
   zfs: ['rollback'],
   'borg duplicity': ['prune|remove-*'],
