@@ -149,7 +149,8 @@ const MOST_TASKS = 5;
 /** A task of the thread's Assignment: what is said with it reaches its worker. */
 async function tasksCalled(workspace: Workspace, thread: Thread, query: string): Promise<Suggestion[]> {
   const { assignment } = plannedThreadsOf(workspace).of(thread.id).answer.get()?.value ?? {};
-  if (!assignment || assignment.status === 'draft') return [];
+  // Nobody would pass the words on, and the message would be refused.
+  if (!assignment || assignment.status === 'draft' || assignment.status === 'completed') return [];
   const { id: assignmentId, content } = assignment;
   return content.tasks
     .filter(({ id, title, workerName = '' }) => `task:${id} ${title} ${workerName}`.toLowerCase().includes(query))

@@ -41,7 +41,7 @@ export function PlanPage({ subject = '' }: SubjectProps) {
     return (
       <Page back title="Plan">
         <Frame>
-          <StateLine mark="fail">This thread is gone, and its plan with it.</StateLine>
+          <StateLine mark="fail">This thread was archived or deleted.</StateLine>
         </Frame>
       </Page>
     );
