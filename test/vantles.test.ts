@@ -80,6 +80,8 @@ test.runIf(hasOwnUsers)('a bare machine is added, trusted and set up, and a thre
 
     // The thread goes on in a folder of that machine, and the window shows its files.
     await machine.run('mkdir work && cd work && git init -q && echo hello > from-the-rack.txt');
+    await machine.run('cd work && mkdir -p .venv/bin && ln -s /usr/bin/python3 .venv/bin && touch .venv/pyvenv.cfg');
+    await machine.run('echo "*" > work/.venv/.gitignore');
     await pick(page, 'Local', 'rack');
     await dialogOf(page).getByRole('radio', { name: 'In a folder that is there' }).click();
     await fieldOf(page, 'Folder').fill(`${machine.home}/work`);
@@ -134,6 +136,7 @@ test.runIf(hasOwnUsers)('a bare machine is added, trusted and set up, and a thre
     await look(app, 'vantle-come-home-alone');
     await answer(page, 'Choose the folder…');
     await answer(page, 'Review');
+    await see(page, /Without .venv/);
     await look(app, 'vantle-copy');
     await answer(page, 'Copy, and work here');
     await page.getByRole('button', { name: 'Local', exact: true }).waitFor(PATIENCE);

@@ -207,7 +207,10 @@ export interface VantlePeek {
   /** Null when it did not answer. */
   probe: VantleProbe | null;
   inventory: VantleHarnessInventoryItem[];
+  /** Null until its packages are read, which takes longer. */
   preflight: VantlePreflight | null;
+  /** Why they could not be read. */
+  preflightError?: string;
   error?: string;
   stale: boolean;
 }

@@ -24,7 +24,8 @@ export function SetupChoices({
   onBegun: () => void;
 }) {
   const vantles = vantlesOf(useWorkspace());
-  const assessment = useSelected(vantles.peeks, (peeks) => peeks.get(id)?.preflight?.assessment);
+  const peek = useSelected(vantles.peeks, (peeks) => peeks.get(id));
+  const assessment = peek?.preflight?.assessment;
   const isChecking = useSelected(vantles.checking, (checking) => checking.has(id));
   const [chosen, choose] = useState(() => previous?.selectedHarnesses.map(({ harnessId }) => harnessId) ?? USUAL);
   const [options, setOptions] = useState({
@@ -35,19 +36,22 @@ export function SetupChoices({
   const [hasGitKey, setHasGitKey] = useState(previous?.git.enabled ?? false);
   const [gitKey, setGitKey] = useState('');
   const [isStarting, setIsStarting] = useState(false);
+  // A machine that is out of reach is told of above.
+  const isThere = peek !== undefined && peek.error === undefined;
+  const failure = isThere ? peek.preflightError : undefined;
   if (!assessment)
-    return isChecking ? (
+    return isChecking || (isThere && failure === undefined) ? (
       <WorkingLine>Looking at the machine</WorkingLine>
     ) : (
       <StateLine
-        mark="todo"
+        mark={failure === undefined ? 'todo' : 'fail'}
         action={
           <button type="button" className="plain" onClick={() => void vantles.look(id, true)}>
             Look at it
           </button>
         }
       >
-        Setup begins with a look at the machine.
+        {failure ?? 'Setup begins with a look at the machine.'}
       </StateLine>
     );
   const { issues, harnesses } = assessment;

@@ -15,7 +15,8 @@ import type { Workspace } from '../state/workspace.ts';
 
 const FOLLOW_MS = 700;
 const PACKAGES_MS = 1_000;
-const PACKAGE_LOOKS = 60;
+/** A slow machine has three minutes for them. */
+const PACKAGE_LOOKS = 200;
 
 const SSH_PORT = 22;
 
@@ -119,13 +120,13 @@ export class Vantles {
   async #awaitPackages(vantleId: string): Promise<void> {
     const { checkedAt = 0, durationMs = 0 } = this.peeks.get().get(vantleId) ?? {};
     const isCurrent = (): boolean => {
-      const report = this.peeks.get().get(vantleId)?.preflight?.report;
-      return report !== undefined && report.checkedAt >= checkedAt - durationMs;
+      const { preflight, preflightError } = this.peeks.get().get(vantleId) ?? {};
+      return preflightError !== undefined || (preflight?.report.checkedAt ?? -1) >= checkedAt - durationMs;
     };
     for (let asked = 0; asked < PACKAGE_LOOKS && !isCurrent(); asked += 1) {
       await pause(PACKAGES_MS);
       const known = await this.api.invoke('vantle:cached', vantleId).catch(() => null);
-      if (known?.preflight) this.#keep(known);
+      if (known?.preflight ?? known?.preflightError) this.#keep(known);
     }
   }
 

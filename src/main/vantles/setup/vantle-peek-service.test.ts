@@ -58,6 +58,13 @@ test('One check answers all who ask, five machines at a time, and the next start
   next.invalidate('a');
   expect(await next.peek('a')).toMatchObject({ probe: null, error, inventory: [] });
 
+  // Its packages are read behind the answer, and whoever waits for them hears that they can't be.
+  parts.service.probe.mockResolvedValue(PROBE);
+  next.invalidate('a');
+  vi.spyOn(parts, 'preflight').mockRejectedValueOnce(new Error('The disk there is broken.'));
+  await next.peek('a');
+  expect(next.cached('a')).toMatchObject({ preflight: null, preflightError: 'The disk there is broken.' });
+
   // The login is corrected while the wrong one is still tried.
   next.invalidate('a');
   parts.service.probe.mockResolvedValue(PROBE).mockImplementationOnce(async () => {

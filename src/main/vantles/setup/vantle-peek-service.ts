@@ -1,7 +1,7 @@
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { createWorkQueue } from '../../../lib/async/work-queue.ts';
 import { errorText } from '../../../lib/error-text.ts';
-import type { PreflightReport, VantlePeek, VantlePreflight } from '../../../lib/types/vantle-setup.ts';
+import type { PreflightReport, VantlePeek } from '../../../lib/types/vantle-setup.ts';
 import type { SshProtection, VantleConnectionStatus } from '../../../lib/types/vantle.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { Logger } from '../../base/logger.ts';
@@ -18,6 +18,8 @@ const PEEK_TTL_MS = 60_000;
 const REFRESH_FLOOR_MS = 5_000;
 /** Long enough to read what a check found and to choose what set-up shall do. */
 const SETUP_REUSE_MS = 5 * 60_000;
+
+type Packages = Pick<VantlePeek, 'preflight' | 'preflightError'>;
 
 interface PeekStore {
   version: 1;
@@ -141,9 +143,9 @@ export class VantlePeekService {
   async #inspect(vantleId: string, refresh: boolean, startedAt: number): Promise<VantlePeek> {
     const { service, ssh, harnesses, checked } = this.#parts;
     const former = this.#cache.get(vantleId)?.preflight;
-    let packages: VantlePreflight | null = former
-      ? { report: former.report, assessment: assessPreflight(former.report) }
-      : null;
+    let packages: Packages = {
+      preflight: former ? { report: former.report, assessment: assessPreflight(former.report) } : null,
+    };
     const probing = service.probe(vantleId, { refresh }).then(
       (probe) => ({ probe, error: undefined }),
       (error: unknown) => ({ probe: null, error: errorText(error) }),
@@ -168,7 +170,7 @@ export class VantlePeekService {
       sshProtection,
       probe,
       inventory,
-      preflight: packages,
+      ...packages,
       ...(error !== undefined && { error }),
       stale: false,
     };
@@ -181,24 +183,25 @@ export class VantlePeekService {
       vantleId,
       durationMs: answer.durationMs,
       device: probe !== null,
-      packages: packages !== null,
+      packages: packages.preflight !== null,
     });
     return answer;
   }
 
-  async #readPackages(vantleId: string, keep: (fresh: VantlePreflight) => void): Promise<void> {
-    try {
-      const report = await this.#parts.preflight(vantleId);
-      const preflight = { report, assessment: assessPreflight(report) };
-      keep(preflight);
-      const known = this.#cache.get(vantleId);
-      if (!known) return;
-      const next = { ...known, preflight };
-      this.#cache.set(vantleId, next);
-      if (next.probe) this.#persist(next);
-    } catch (error) {
-      Logger.dev('Vantle package check did not complete', { vantleId, error: errorText(error) });
-    }
+  async #readPackages(vantleId: string, keep: (fresh: Packages) => void): Promise<void> {
+    const packages = await this.#parts.preflight(vantleId).then(
+      (report): Packages => ({ preflight: { report, assessment: assessPreflight(report) } }),
+      (error: unknown): Packages => ({
+        preflight: this.#cache.get(vantleId)?.preflight ?? null,
+        preflightError: errorText(error),
+      }),
+    );
+    keep(packages);
+    const known = this.#cache.get(vantleId);
+    if (!known) return;
+    const next = { ...known, ...packages };
+    this.#cache.set(vantleId, next);
+    if (next.probe) this.#persist(next);
   }
 
   #ensureStored(): Promise<void> {
