@@ -360,5 +360,14 @@ test('an older version is ignored, and only who asked for a check hears that it 
   });
   await updater.checkForUpdates();
   expect(updater.status).toEqual({ canAutoUpdate: true, state: 'idle', currentVersion: '1.0.0' });
+  // An offer that still waits for the person is not taken for one that is being installed.
+  client.feed = () => release('2.0.0');
+  client.obstacle = '/opt can’t be written';
+  await updater.checkForUpdates();
+  const offer = { state: 'available', availableVersion: '2.0.0', blockedReason: client.obstacle };
+  await until(updater).toMatchObject(offer);
+  client.feed = () => Promise.reject(new Error('This computer is offline'));
+  await updater.checkForUpdates();
+  expect(updater.status).toMatchObject(offer);
   await updater.stop();
 });

@@ -241,7 +241,10 @@ export class UpdaterService {
     const { state } = this.#status;
     if (state === 'downloading' || state === 'downloaded') return;
     this.installs.inBackground = false;
-    if (before.state === 'downloaded' || before.state === 'waiting') this.#updateState({ state: before.state });
+    const wasReady = before.state === 'downloaded' || before.state === 'waiting';
+    // An idle one with an offered version is installing it.
+    if (wasReady || (before.availableVersion !== undefined && !explicit))
+      this.#updateState({ state: before.state, errorMessage: before.errorMessage });
     else if (explicit) this.#updateState({ state: 'error', errorMessage: errorText(error) || 'Update check failed' });
     else if (state === 'checking' || state === 'error') this.#updateState({ state: 'idle', errorMessage: undefined });
   }
