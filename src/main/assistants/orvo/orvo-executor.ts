@@ -1,3 +1,4 @@
+import { cutText } from '../../../lib/text-bounds.ts';
 import { ASSISTANT_SPACE_ID, type ThreadAddress } from '../../../lib/types/thread.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { textsIn } from '../../../lib/wire-readers.ts';
@@ -8,6 +9,8 @@ import type { RecruitedAssistant } from './recruitment.ts';
 import type { TeammateAnswer, TeammateAnswerOutcome } from './teammate-questions.ts';
 
 const MAX_LINE_LENGTH = 4_000;
+const REST_OF_LINE =
+  'The chat takes so much at once. The user has read nothing of `notPosted` yet: post it in another call if they need it.';
 const MAX_USER_NAME_LENGTH = 80;
 const AFTER_HIRING =
   'The new assistant exists with the instructions you wrote, and its request is already with it. Anything it stops on reaches this conversation for you to answer, except a credential, which is the user’s. Dispatch the waiting work to it now with tdl_orchestrate_dispatch, then say one short line that names who was created and that the work is with them. Do not do the work yourself.';
@@ -30,7 +33,10 @@ export function createOrvoExecutor(services: OrvoExecutorServices): GatewayExecu
       case 'reply-in-chat': {
         const text = trimmed(input['text']);
         if (!text) return { posted: false, error: 'There is nothing to say' };
-        return services.replyInGroupChat(context, text.slice(0, MAX_LINE_LENGTH));
+        const line = cutText(text, MAX_LINE_LENGTH);
+        const outcome = await services.replyInGroupChat(context, line);
+        const left = text.slice(line.length).trim();
+        return outcome.posted && left ? { ...outcome, notPosted: left, note: REST_OF_LINE } : outcome;
       }
       case 'user-name': {
         const name = trimmed(input['name']).replaceAll(/\s+/g, ' ').slice(0, MAX_USER_NAME_LENGTH).trim();

@@ -225,7 +225,8 @@ test('the tools of Orvo take what a model may send', async () => {
       },
     );
   expect(await call('reply-in-chat', { text: '  ' })).toEqual({ posted: false, error: 'There is nothing to say' });
-  await call('reply-in-chat', { text: 'x'.repeat(5_000) });
+  const long = await call('reply-in-chat', { text: 'x'.repeat(5_000) });
+  expect(long).toMatchObject({ posted: true, notPosted: 'x'.repeat(1_000) });
   expect(posted.map(({ length }) => length)).toEqual([4_000]);
   expect(await call('user-name', {})).toEqual({ name: null });
   expect(await call('user-name', { name: ' Ann\n Lee ' })).toEqual({ name: 'Ann Lee', stored: true });
