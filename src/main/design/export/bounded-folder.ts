@@ -28,7 +28,9 @@ export class BoundedFolder {
     const { size } = await stat(real);
     this.#bytes += size;
     this.#reads += 1;
-    if (size > MAX_FILE_BYTES || this.#bytes > MAX_BYTES || this.#reads > MAX_READS)
+    if (size > MAX_FILE_BYTES)
+      throw new Error(`${relative(this.root, real)} is larger than 16 MiB, which is more than an export takes in`);
+    if (this.#bytes > MAX_BYTES || this.#reads > MAX_READS)
       throw new Error('Design export exceeds the resource limit of 64 MiB or 2000 reads');
     return readPlainFile(real);
   }
