@@ -166,8 +166,9 @@ async function attributionOf(
     new Set(authorship.saved?.keys()).difference(watch?.unsaved ?? new Set()),
   );
   const shared = touched.intersection(changeSources ?? new Set());
+  const running = [...(runningThreadIds ?? [])].filter((id) => id !== threadId);
   return {
-    goesOn: host.units.subagents.atWork(projectId, threadId).length > 0,
+    goesOn: host.units.subagents.atWork(projectId, threadId).length > 0 || running.some((id) => family.has(id)),
     leavesWork: watch?.leavesWork === true,
     changeSources,
     evidencedPaths: new Set([...(evidence?.keys() ?? []), ...(namedPaths ?? []), ...shared]),
@@ -175,7 +176,7 @@ async function attributionOf(
     foreignPrecisePaths: foreign.claimed,
     foreignWindowPaths: foreign.window,
     foreignClaimants: foreign.claimants,
-    contestedDiff: [...(runningThreadIds ?? [])].some((id) => id !== threadId && !family.has(id)),
+    contestedDiff: running.some((id) => !family.has(id)),
     ownThreadIds: family,
     laterPaths: shared.union(watch?.unnamed ?? new Set<string>()).union(doubtful),
     excludedPaths: touched.difference(shared).difference(watch?.own ?? new Set()),

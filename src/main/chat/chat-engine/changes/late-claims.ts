@@ -6,7 +6,8 @@ import { changedPathsFromTool } from '../../../checkpoints/write-targets.ts';
 import { UNBOUNDED_MUTATING_TOOLS } from '../../../../lib/conversation/tool-names.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { clearTurnFields } from '../sessions/session-registry.ts';
-import { LATE_CLAIM_WINDOW_MS, watchTurn } from './turn-watch.ts';
+import { selfFamilyThreadIds } from './turn-claims.ts';
+import { LATE_CLAIM_WINDOW_MS, watchTurn, workForResting } from './turn-watch.ts';
 import { sessionAwaitsUserInput } from '../sessions/session-activity.ts';
 
 interface LateClaim {
@@ -14,6 +15,8 @@ interface LateClaim {
   maxAgeMs?: number;
   /** The turn, where it was watched since its end, too. */
   followed?: SessionRecord | undefined;
+  /** Those that somebody else may have written. */
+  doubtful?: ReadonlySet<string>;
 }
 
 /** A call may end after its turn was settled. A turn that is about to begin would lose its checkpoint to the earlier one. */
@@ -33,6 +36,14 @@ export function claimLatePaths(
   // What a sub-agent in the background changes belongs to its turn, however long it was silent.
   const maxAgeMs = host.units.subagents.atWork(projectId, threadId).length > 0 ? Date.now() : LATE_CLAIM_WINDOW_MS;
   void reopenSettledTurnForLateClaim(host, record, paths, { unbounded, maxAgeMs });
+}
+
+/** Before a thread goes on: what others have written for it while it rested belongs on the card of its last turn. */
+export async function claimHelpersWork(host: ChatEngine, record: SessionRecord): Promise<void> {
+  if (record.activeTurnId) return;
+  const family = await selfFamilyThreadIds(host, record.projectId, record.threadId);
+  const { paths, doubtful } = workForResting(host, record, family);
+  if (paths.size > 0) await reopenSettledTurnForLateClaim(host, record, [...paths], { maxAgeMs: Date.now(), doubtful });
 }
 
 /** An agent may tell which files it changed after its turn was settled; they still belong on that turn's card. */
@@ -62,6 +73,7 @@ async function reopen(
     unbounded = false,
     maxAgeMs = LATE_CLAIM_WINDOW_MS,
     followed = host.state.leftWork.get(record.threadId),
+    doubtful = new Set(),
   }: LateClaim,
 ): Promise<void> {
   if (!record.activeTurnId) {
@@ -75,6 +87,7 @@ async function reopen(
     continueCheckpoint(record, checkpoint, unbounded);
     if (followed) record.watch = followed.watch;
     else watchTurn(host, record);
+    for (const path of doubtful) record.watch?.unnamed.add(path);
   }
   const claimedAt = Date.now();
   for (const path of paths) {

@@ -374,6 +374,18 @@ export const helpersPaths = (host: ChatEngine, record: SessionRecord, family: Re
     ? namedBy(helpOf(host, record, record.watch.since, family), record.projectPath).union(record.watch.brought)
     : new Set();
 
+/** What they have written so far for a thread that rests. Where no tool names a file, or somebody else was there, too, it is in doubt. */
+export function workForResting(
+  host: ChatEngine,
+  record: SessionRecord,
+  family: ReadonlySet<string>,
+): Record<'paths' | 'doubtful', ReadonlySet<string>> {
+  const help = helpOf(host, record, Date.now(), family);
+  const named = namedBy(help, record.projectPath);
+  const seen = new Set(help.flatMap(({ watch }) => [...watch.own.keys()]));
+  return { paths: named.union(seen), doubtful: seen.difference(named) };
+}
+
 /** The app is about to bring these files into the folder of a thread for which others have written them elsewhere. */
 export function followBrought({ sessionRegistry }: ChatEngine, threadId: string, paths: Iterable<string>): void {
   const watch = sessionRegistry.values().find((record) => record.threadId === threadId && record.watch)?.watch;

@@ -55,6 +55,7 @@ import { deliverWorkPrompt, tellsOfUndone } from '../prompts/work-prompts.ts';
 import { registerSession } from '../sessions/session-registry.ts';
 import { missAgain } from '../threads/thread-session.ts';
 import { closeUnusedCheckpoint } from '../changes/checkpoint-finish.ts';
+import { claimHelpersWork } from '../changes/late-claims.ts';
 import { claimLeftWork } from '../changes/left-work.ts';
 import { watchTurn } from '../changes/turn-watch.ts';
 import { touchUserActivity } from '../cards/card-timer.ts';
@@ -355,7 +356,9 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const { sessionId } = thread;
     if (!sessionId) return;
     await claimLeftWork(this.host, thread.id, true);
-    await sessionRegistry.get(sessionId)?.pendingReopen;
+    const record = sessionRegistry.get(sessionId);
+    await record?.pendingReopen;
+    if (record) await claimHelpersWork(this.host, record);
     if (!sessionRegistry.get(sessionId)?.activeTurnId || runningTurn(this.host, thread.sessionId)) return;
     await awaitSessionIdleFinalizationWithin(this.host, sessionId, EARLIER_TURN_WAIT_MS).catch(() => false);
     if (sessionRegistry.get(sessionId)?.activeTurnId && !runningTurn(this.host, thread.sessionId))
