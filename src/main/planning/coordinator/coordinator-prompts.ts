@@ -103,7 +103,7 @@ export function coordinatorDelegationPolicy({ id, content }: AssignmentPlan, api
     "Do the work of a worker's task yourself only when the user says explicitly that the Sr. Engineer or coordinator should do it in person.",
     "Forwarding keeps the user's intent and includes what matters of the tagged task. Never say that a worker was updated before `steer-worker` has answered with success.",
     STEERING,
-    "After a successful steer tell the user exactly which worker and task were updated, and that live progress is in the Assignment coordinator panel, where the worker's row opens its thread.",
+    "After a successful steer tell the user exactly which worker and task were updated, and that live progress is in the panel “Plan” beside this conversation, where the worker's row opens its thread.",
     'A task without a worker thread follows the ordinary rules of dependencies and handing out, and never gets `steer-worker`.',
     api,
     'Routing state:',

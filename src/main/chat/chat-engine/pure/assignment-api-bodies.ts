@@ -177,7 +177,7 @@ export function assignmentWorkerRoutingReceipt({ directCoordinatorTasks, routed 
   if (routed.length > 0) {
     blocks.push(
       'Application routing receipt: the application already forwarded this user instruction to the linked workers below. Do not send it again.',
-      'Acknowledge the update by naming each worker and task, and tell the user that live progress and the clickable worker thread are available in the Assignment coordinator panel.',
+      'Acknowledge the update by naming each worker and task, and tell the user that live progress and the clickable worker thread are available in the Assignment coordinator panel, which the user knows as “Plan” beside the conversation.',
       JSON.stringify(
         routed.map(({ task, thread }) => ({
           taskId: task.id,
