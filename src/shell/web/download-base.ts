@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs';
 import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { errorText } from '../../lib/error-text.ts';
+import { failureInWords } from '../../lib/failure-words.ts';
 import type { Dialogs } from '../dialogs.ts';
 import { Signal } from '../signal.ts';
 import type { DownloadSource, DownloadState } from './download.ts';
@@ -22,6 +24,7 @@ export abstract class DownloadBase implements DownloadSource {
   bytesPerSecond = 0;
   paused = false;
   state: DownloadState = 'progressing';
+  failure = '';
   protected readonly progress = new Signal();
   readonly #done = new Signal<Exclude<DownloadState, 'progressing'>>();
   readonly onProgress = this.progress.subscribe;
@@ -96,9 +99,15 @@ export abstract class DownloadBase implements DownloadSource {
       }
       if (file !== this.savePath) await rm(file, { force: true });
       this.end('completed');
-    } catch {
-      this.end('interrupted');
+    } catch (error) {
+      this.fail(error);
     }
+  }
+
+  /** Only what the system says is told; a connection breaks for many reasons. */
+  protected fail(error: unknown): void {
+    this.failure = failureInWords(errorText(error)) ?? '';
+    this.end('interrupted');
   }
 
   /** Another file system takes a copy only, and may be full before its end. */

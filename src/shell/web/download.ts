@@ -33,6 +33,8 @@ export interface Download extends DownloadSource {
   readonly bytesPerSecond: number;
   readonly paused: boolean;
   readonly state: DownloadState;
+  /** Why it was interrupted, as a sentence; empty where the connection broke. */
+  readonly failure: string;
   /** Answers where the whole file goes, unless the person has chosen to replace one: at its place may lie another by then. */
   freePath: (savePath: string) => string;
   /** A file that lies there is replaced if `freePath` does not know better. */

@@ -38,7 +38,7 @@ test('a disk that fills up while a download is copied to it keeps the file that 
   vi.spyOn(files, 'rename').mockRejectedValueOnce(new Error('EXDEV'));
   vi.spyOn(files, 'copyFile').mockImplementationOnce(async (_from, to) => {
     await files.writeFile(to, 'this');
-    throw new Error('ENOSPC');
+    throw new Error('ENOSPC: no space left on device, copyfile');
   });
   const source = { urlChain: ['http://127.0.0.1/'], mimeType: '', eTag: '', lastModified: '', totalBytes: 0 };
   const download = new HttpDownload({ ...source, partialPath, savePath }, async () => ({}), {
@@ -46,6 +46,7 @@ test('a disk that fills up while a download is copied to it keeps the file that 
   });
   await download.complete(partialPath);
   expect(download.state).toBe('interrupted');
+  expect(download.failure).toBe('The disk is full. Make room there, then try again.');
   expect(await files.readdir(folder)).toEqual(['report.pdf']);
   expect(await files.readFile(savePath, 'utf8')).toBe('last year');
   await files.rm(folder, { recursive: true });

@@ -56,8 +56,8 @@ export class HttpDownload extends DownloadBase implements Download {
     const ended = (async () => {
       await before;
       await this.#transfer(stop.signal);
-    })().catch(() => {
-      if (!stop.signal.aborted) this.end('interrupted');
+    })().catch((error: unknown) => {
+      if (!stop.signal.aborted) this.fail(error);
     });
     this.#run = { stop, ended };
     this.setPaused(false);
@@ -83,7 +83,10 @@ export class HttpDownload extends DownloadBase implements Download {
     const range: Record<string, string> = held ? { range: `bytes=${held}-`, 'if-range': version } : {};
     const { status, headers, body } = await (this.#takeAnswer(signal) ?? this.#request(range, signal));
     const continues = status === 206 && headers.get('content-range')?.startsWith(`bytes ${held}-`) === true;
-    if (!body || (!continues && status !== 200)) throw new Error(`The server answered ${status}`);
+    if (!body || (!continues && status !== 200)) {
+      this.failure = `The server answered ${status}.`;
+      return this.end('interrupted');
+    }
     let received = continues ? held : 0;
     const length = Number(headers.get('content-length') ?? 0);
     const total = length && received + length;

@@ -110,6 +110,18 @@ test('a site overwrites no file of the user, and a start over keeps its row and 
   downloads.cancel(id);
 });
 
+test('a download that the server refuses says so', async () => {
+  const { begin, lines } = await start();
+  const item = begin('report.pdf', '');
+  item.failure = 'The server answered 404.';
+  item.end('interrupted');
+  await expect
+    .poll(lines)
+    .toEqual([
+      ['report.pdf', 'Interrupted - 0 B', 'The server answered 404. Nothing was kept, so it has to start over.'],
+    ]);
+});
+
 test('what has come to lie at the place of a download meanwhile stays, unless the user chose to replace it', async () => {
   const { shell, downloads, begin, lines } = await start();
   const file = (name: string): string => join(downloads.folder, name);

@@ -306,11 +306,13 @@ export class BrowserDownloadManager {
     const kept = await this.#keepBytes(entry, item);
     if (!this.#isWaiting(entry)) return this.#dropKeptBytes(entry);
     const stopped = interruptedAt(kept, entry.download, entry);
-    const error = stopped.resumable
-      ? 'The download was interrupted. Resume it to continue.'
+    const why = item.failure || 'The download was interrupted.';
+    const next = stopped.resumable
+      ? 'Resume it to continue.'
       : kept > 0
-        ? 'The download was interrupted, and its server cannot continue it, so it has to start over.'
-        : 'The download was interrupted and nothing was kept, so it has to start over.';
+        ? 'Its server cannot continue it, so it has to start over.'
+        : 'Nothing was kept, so it has to start over.';
+    const error = `${why} ${next}`;
     this.#change(entry, { ...stopped, paused: false, error });
   }
 

@@ -192,6 +192,7 @@ export function downloadsMenu(
     label: download.state === 'completed' ? download.fileName : `${download.fileName} - ${stateOf(download)}`,
     submenu: [
       { label: downloadStatusLabel(download), enabled: false },
+      ...(download.error ? [{ label: download.error, enabled: false }] : []),
       'separator',
       ...downloadActions(download).map((action) => ({
         label: DOWNLOAD_ACTION_LABELS[action],

@@ -1,5 +1,7 @@
 import { join } from 'node:path';
 import { safeBasename } from '../../../lib/browser/addresses.ts';
+import { errorText } from '../../../lib/error-text.ts';
+import { failureInWords } from '../../../lib/failure-words.ts';
 import type { View } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';
 import { replaceFile } from '../../base/replace-file.ts';
@@ -43,6 +45,10 @@ async function saveAs(browser: BrowserService, view: View, { title, kind, extens
     browser.send('app:toast', { message: `The page is saved as ${path}`, type: 'info' });
   } catch (error) {
     Logger.error('Browser page could not be saved:', error);
-    browser.send('app:toast', { message: 'This page could not be saved to that file.', type: 'error' });
+    const reason = failureInWords(errorText(error)) ?? '';
+    browser.send('app:toast', {
+      message: `This page could not be saved to that file. ${reason}`.trim(),
+      type: 'error',
+    });
   }
 }

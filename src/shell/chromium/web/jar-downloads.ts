@@ -96,7 +96,7 @@ class EngineDownload extends DownloadBase implements Download {
 
   hear({ state, receivedBytes, totalBytes }: Events['Browser.downloadProgress']): void {
     // The engine has one word for a broken transfer and a cancelled one, and ours have ended before.
-    if (state === 'canceled') return this.end('interrupted');
+    if (state === 'canceled') return void this.#interrupt();
     this.advance(receivedBytes, totalBytes);
     if (state !== 'completed' || this.#isWhole) return;
     this.#isWhole = true;
@@ -113,10 +113,24 @@ class EngineDownload extends DownloadBase implements Download {
 
   async #steer(command: 'pause' | 'resume'): Promise<void> {
     if (this.state !== 'progressing' || this.#isWhole) return;
-    const helper = await this.#transfer.process.helper;
-    const [item] = await helper.call<{ id: number }[]>('downloads.search', { filenameRegex: this.#transfer.guid });
+    const item = await this.#find();
     if (!item) throw new Error('The download has not begun yet');
+    const helper = await this.#transfer.process.helper;
     await helper.call(`downloads.${command}`, item.id);
     this.setPaused(command === 'pause');
+  }
+
+  async #interrupt(): Promise<void> {
+    const item = await this.#find().catch(() => undefined);
+    if (item?.error === 'FILE_NO_SPACE') this.fail(new Error('ENOSPC: no space left on device, write'));
+    else this.end('interrupted');
+  }
+
+  async #find(): Promise<{ readonly id: number; readonly error?: string } | undefined> {
+    const helper = await this.#transfer.process.helper;
+    const [item] = await helper.call<{ id: number; error?: string }[]>('downloads.search', {
+      filenameRegex: this.#transfer.guid,
+    });
+    return item;
   }
 }
