@@ -31,7 +31,7 @@ request-reaudit {"assignmentId"}
   Asks for a new audit once every correction has passed its review.
 Only to repair the scope of tasks in rework, never for audit findings:
 propose-rework-assignment {"assignmentId", "assignment": {"title", "summary", "phases": [...], "tasks": [...]}}
-  Proposes an amended task graph, which must keep every existing task id. The user signs it off before work goes on.`;
+  Proposes an amended task graph, which must keep every existing task id. The user signs it off before work goes on. While a proposal waits for that, another changes nothing and is answered with the one that waits.`;
 
 const WORKER_CONTRACT = `${EVIDENCE}\n${REPORT}`;
 
