@@ -597,6 +597,22 @@ test('a button that goes when it was pressed leaves the keyboard to what one doe
   await save.press('Enter');
   await save.waitFor({ state: 'detached' });
   await hasFocus(message(page));
+
+  const undo = page
+    .getByRole('main')
+    .getByRole('region', { name: 'Changed files' })
+    .first()
+    .getByRole('button', { name: 'Undo this turn' });
+  await undo.press('Enter');
+  await page.getByRole('button', { name: 'Undo all 8 files' }).press('Enter');
+  await hasFocus(undo);
+  // The space would press it.
+  for (const button of [undo, page.getByRole('button', { name: 'New chat' }).first()]) {
+    await message(page).fill('');
+    await button.focus();
+    await keyboard.type('Now do it');
+    expect(await message(page).inputValue()).toBe('Now do it');
+  }
 });
 
 test('who looks for a file by its name hears which one Enter opens', async () => {

@@ -1,13 +1,12 @@
 import { useEffect, useRef, useState } from 'react';
-import { followKeyboard, keyboardPlace, placeInPage } from '../window/focus-after-work.ts';
+import { followKeyboard, giveBack, keyboardPlace, placeInPage } from '../window/focus-after-work.ts';
 
 /** Hands the keyboard back to where it was, unless the person has taken it elsewhere. */
 export function useReturningFocus(): void {
   const [before] = useState(() => document.activeElement);
   useEffect(
     () => () => {
-      if (before instanceof HTMLElement && document.activeElement === document.body)
-        before.focus({ preventScroll: true });
+      if (before instanceof HTMLElement && document.activeElement === document.body) giveBack(before);
     },
     [before],
   );

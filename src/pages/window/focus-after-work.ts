@@ -11,9 +11,16 @@ const QUESTION = '[role=alertdialog]';
 
 let last: EventTarget | null = null;
 let follow: (target: EventTarget | null) => void = () => undefined;
+let awaitEnd: (place: HTMLElement) => void = () => undefined;
 
 /** Before a command that may take away what has the keyboard, as if it had been pressed there. */
 export const followKeyboard = (): void => follow(document.activeElement);
+
+/** Gives the keyboard back to a place, which may be disabled for the work that was just begun. */
+export function giveBack(place: HTMLElement): void {
+  place.focus({ preventScroll: true });
+  if (place.matches(':disabled')) awaitEnd(place);
+}
 
 /** What has the keyboard, or had it until it was disabled for its work. */
 export const keyboardPlace = (): EventTarget | null =>
@@ -76,6 +83,10 @@ export function returnFocusAfterWork(): void {
   const forget = (): void => {
     pressed = undefined;
     removals.disconnect();
+  };
+  awaitEnd = (place) => {
+    last = place;
+    forget();
   };
   const remember = ({ target }: Event): void => {
     last = target;

@@ -7,14 +7,22 @@ import type { Workspace } from '../state/workspace.ts';
 import { isComposing } from '../ui/compositions.ts';
 import { TEXT_FIELDS } from '../ui/text-fields.ts';
 
+/** The threads and the conversation, whose buttons know no letters. */
+const AROUND_MESSAGE = `:is(.threads, .head-threads, .talk, .head-talk) :not(.card, .card *, ${TEXT_FIELDS})`;
+
 /**
- * A button that goes as it is pressed, such as "Stop" or that of a notice, leaves the keyboard nowhere, and one of the keys
- * that go through the conversation on a message. What is typed or pasted then is for the open dialog, else for the agent.
+ * A button that goes as it is pressed, such as "Stop" or that of a notice, leaves the keyboard nowhere. What is typed or
+ * pasted then is for the open dialog, else for the agent. On a button it would be lost up to the first space, which presses it.
  */
 function typeSomewhere({ composer }: Workspace, event: KeyboardEvent): void {
   const isTyping =
     event.key.length === 1 && !event.altKey && (!(event.ctrlKey || event.metaKey) || keyOf(event) === 'v');
-  if (!isTyping || !document.activeElement?.matches('body, article')) return;
+  const { activeElement, body } = document;
+  if (!isTyping || !activeElement) return;
+  if (activeElement !== body) {
+    if (event.key !== ' ' && activeElement.matches(AROUND_MESSAGE)) composer.current?.focus();
+    return;
+  }
   const dialog = [...document.querySelectorAll('.dialog[data-open], .palette')].at(-1);
   if (dialog) dialog.querySelector<HTMLElement>(TEXT_FIELDS)?.focus();
   else composer.current?.focus();
