@@ -54,6 +54,8 @@ export class PiModelCatalog {
       return catalogs;
     } catch (error) {
       this.#host.log.dev('Pi provider discovery failed, using fallback catalog', error);
+      const known = this.#known;
+      if (known && fingerprint !== null && known.fingerprint === fingerprint) return known.catalogs;
       return catalogsOf([...(connected?.values() ?? [])].flatMap(({ models }) => models)).map((catalog) => ({
         ...catalog,
         catalogStatus: 'unavailable',
