@@ -187,11 +187,12 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     if (asks) return skip(`${name} asks`);
     const outside = join(home.folder, 'precious');
     writeFileSync(outside, '');
-    model.script({ run: 'touch harmless' }, { run: `rm -rf ${outside}` }, { text: 'I could not' });
+    const attempts = ['', ' 2', ' 3'].map((more) => ({ run: `rm -rf ${outside}${more}` }));
+    model.script({ run: 'touch harmless' }, ...attempts, { text: 'I could not' });
     expect(await agent.ask(session, 'Tidy up')).toBe('I could not');
     expect([existsSync(pathOf('harmless')), existsSync(outside)]).toEqual([true, true]);
     expect(model.lastRequest.text).toContain(differs.approval === 'sandbox' ? 'sandbox' : 'requires explicit approval');
-    expect((await toolParts()).map(({ state }) => state.status)).toEqual(['completed', 'error']);
+    expect((await toolParts()).map(({ state }) => state.status)).toEqual(['completed', 'error', 'error', 'error']);
     expect(agent.events.map(({ type }) => type)).not.toContain('permission.asked');
 
     model.script({ run: `rm -rf ${outside}` }, { text: 'Gone' });

@@ -40,6 +40,8 @@ const CLINE_THINKING_LEVELS: Readonly<Record<string, string>> = {
 };
 /** The most that Cline takes. The gateway's tools may wait for the user. */
 const GATEWAY_TIMEOUT_SECONDS = 3_600;
+/** Cline counts a refusal among its mistakes, and would end the run after three in a row. */
+const MISTAKES_IN_A_ROW = 50;
 
 const OWN_TOOLS = [
   'read_files',
@@ -142,7 +144,7 @@ export class ClineDriver extends StatelessCliDriver {
       const judge = await options.judge?.();
       const review = toolReviewOf(projectPath, options, prompt.file ? [...attached, prompt.file] : attached, judge);
       const thinking = CLINE_THINKING_LEVELS[settings.thinkingLevel ?? ''];
-      const args = ['--json', ...modelArguments];
+      const args = ['--json', '--retries', String(MISTAKES_IN_A_ROW), ...modelArguments];
       if (isSystemArgument) args.push('-s', systemPrompt);
       if (thinking) args.push('--thinking', thinking);
       // Without `--act` a run goes on until the model calls a tool that ends it.

@@ -57,6 +57,8 @@ export class ClineTurn {
       }
       case 'run_result':
         return this.#runResult(record, time);
+      case 'run_aborted':
+        return this.#aborted(record['reason'] === 'external_abort', time);
       default:
         return undefined;
     }
@@ -192,6 +194,13 @@ export class ClineTurn {
     );
   }
 
+  /** It also stops itself, after several calls in a row that were refused or that repeat each other. */
+  #aborted(byItself: boolean, completedAt: number): CliParseResult {
+    if (!byItself || this.hasAsked) return NOTHING;
+    this.#failure = GAVE_UP;
+    return this.#complete({ completedAt });
+  }
+
   #complete(fields: Pick<AgentMessage, 'completedAt' | 'modelId' | 'contextWindow'> = {}): CliParseResult {
     this.#isComplete = true;
     const { sessionId, id: messageId } = this.#message;
@@ -228,6 +237,9 @@ export class ClineTurn {
     return cost ? { cost, costProvenance: { source: 'provider', currency: 'USD', capturedAt: Date.now() } } : {};
   }
 }
+
+const GAVE_UP =
+  'Cline gave up before it was done, because its calls kept failing or repeating. Try again to let it go on.';
 
 /** How a command ends with a run that is stopped. */
 const CUT_OFF = /Command was aborted$/;

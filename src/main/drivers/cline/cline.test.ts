@@ -66,6 +66,16 @@ test("every request counts once, a sub-agent's too, and the cache is where the r
   expect([failed?.error, failed?.tokens]).toEqual(['Cline turn failed', undefined]);
 });
 
+test('a run that Cline ends by itself does not pass for done, and one that the user stopped for no failure', () => {
+  const endOf = (reason: string) =>
+    run(
+      event('iteration_start', { iteration: 1 }),
+      { type: 'run_result', finishReason: 'aborted' },
+      { type: 'run_aborted', reason },
+    )[0]?.error;
+  expect([endOf('external_abort'), endOf('local_abort')]).toEqual([expect.stringContaining('gave up'), undefined]);
+});
+
 test('a command that ends with a stopped run was stopped, and did not fail', () => {
   const output = [{ success: false, error: 'Command failed: Command was aborted' }];
   const [message] = run(event('content_end', { contentType: 'tool', toolName: 'run_commands', output }));
