@@ -562,7 +562,8 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
       ? { reasoning: true, contextWindow: expect.any(Number) }
       : { id: settings.modelId };
     expect(provider).toMatchObject({ models: expect.arrayContaining([expect.objectContaining(described)]) });
-    expect(provider?.catalogStatus).toBeUndefined();
+    // The service that knows the names of its models is not there.
+    expect(provider?.catalogStatus).toBe(settings.modelId === 'default' ? 'unavailable' : undefined);
   });
 
   test('says when nobody is signed in', async ({ skip }) => {

@@ -43,6 +43,10 @@ const FALLBACK: RemoteModels = {
   free: [],
   pass: [],
 };
+const UNANSWERED = {
+  catalogStatus: 'unavailable',
+  catalogMessage: 'Cline could not be asked for its models. It uses the one that is chosen in it.',
+} as const;
 
 /** The models that Cline's service offers to the signed-in account. Nothing here rejects. */
 export class ClineCatalog {
@@ -58,15 +62,15 @@ export class ClineCatalog {
   }
 
   async list(custom: readonly BaseUrlProvider[], isInstalled: boolean): Promise<ProviderCatalog[]> {
-    const [{ recommended, free, pass } = FALLBACK, hasPlan] = isInstalled
-      ? await Promise.all([this.#fetch(), this.#hasPlan()])
-      : [];
+    const [remote, hasPlan] = isInstalled ? await Promise.all([this.#fetch(), this.#hasPlan()]) : [];
+    const { recommended, free, pass } = remote ?? FALLBACK;
+    const problem = remote ? {} : UNANSWERED;
     const passModels = [
       ...free.map((model) => ({ ...model, providerId: CLINE_PASS_PROVIDER })),
       ...(hasPlan ? pass : []),
     ];
     const own = [
-      { id: CLINE_PROVIDER, name: 'Cline', models: distinct([...recommended, ...free]) },
+      { id: CLINE_PROVIDER, name: 'Cline', models: distinct([...recommended, ...free]), ...problem },
       { id: CLINE_PASS_PROVIDER, name: 'ClinePass', models: distinct(passModels) },
     ].filter(({ models }) => models.length > 0);
     return [
@@ -108,6 +112,7 @@ export class ClineCatalog {
     return cheapest.flatMap((model) => (model ? [{ providerId: model.providerId, modelId: model.id }] : []));
   }
 
+  /** The last answer, where there is no new one. */
   async #fetch(): Promise<RemoteModels | undefined> {
     if (this.#remote && Date.now() - this.#remote.at < CLINE_CATALOG_CACHE_TTL_MS) return this.#remote.models;
     return this.#fetching.run('catalog', async () => {
@@ -119,7 +124,7 @@ export class ClineCatalog {
         free: listed('free', CLINE_PROVIDER),
         pass: listed('clinePass', CLINE_PASS_PROVIDER),
       };
-      if (Object.values(models).every((list) => list.length === 0)) return undefined;
+      if (Object.values(models).every((list) => list.length === 0)) return this.#remote?.models;
       this.#remote = { models, at: Date.now() };
       return models;
     });

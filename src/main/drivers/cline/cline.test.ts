@@ -4,7 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { CliParseResult } from '../../../lib/types/driver.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { type CliSessionRecord, foldEventIntoMessages, mergeSessionMessages } from '../cli-session.ts';
@@ -176,9 +176,13 @@ test('models follow the plan of whoever is signed in, and one is swapped only wh
   };
 
   expect(await offeredTo('paid')).toEqual(['default', PASS]);
+  expect(await models.list([], true)).toMatchObject([{ catalogStatus: 'unavailable' }]);
   isUp = true;
   expect(await offeredTo('paid')).toEqual([`b deepseek-flash ${PASS}`, PASS]);
   isUp = false;
+  const anHourLater = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_001);
+  expect(await models.list([], true)).toMatchObject([{ models: { length: 3 } }, { id: 'cline-pass' }]);
+  anHourLater.mockRestore();
   expect(await offeredTo('free')).toEqual(['b deepseek-flash', 'deepseek-flash']);
   expect(await offeredTo('unanswered')).toEqual(['b deepseek-flash', PASS]);
   expect((await models.cheapestCandidates()).map(({ modelId }) => modelId)).toEqual(['deepseek-flash', PASS]);
