@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import type { DeclaredPrototype } from '../../../lib/planning/generated-brainstorm.ts';
 import { prototypeFidelity, SAFE_PROTOTYPE_ID } from '../../../lib/planning/prototype-plan.ts';
@@ -13,6 +14,7 @@ export interface PrototypeRequest {
   count: number;
 }
 
+const ENTRY = 'index.html';
 const REQUEST = /^\W*Prototypes:\W*(\d+)\s+(LoFi|HiFi)\W*$/im;
 
 /** What the notes of an interview ask for, in a line of its own such as "Prototypes: 2 LoFi". */
@@ -31,6 +33,19 @@ export interface WrittenPrototypes {
   plan: readonly (readonly PlannedPrototype[])[];
   declared: ReadonlyMap<string, DeclaredPrototype>;
   previews: PrototypePreviews;
+}
+
+/** The files that the planned prototypes begin with and lack, relative to the project. */
+export async function unwrittenPrototypes({
+  projectRoot,
+  featureSlug,
+  plan,
+}: Pick<WrittenPrototypes, 'projectRoot' | 'featureSlug' | 'plan'>): Promise<string[]> {
+  const written = plan.length > 0 ? await prototypeFolders({ projectRoot, featureSlug }) : [];
+  return plan
+    .flat()
+    .filter(({ id }) => !written.includes(id))
+    .map(({ id }) => `${featureArtifactDirectory(featureSlug)}/prototypes/${id}/${ENTRY}`);
 }
 
 /** Records the prototypes that an agent wrote: the planned ones, then whatever else lies in the feature's folder. */
@@ -59,7 +74,7 @@ async function finalize(written: WrittenPrototypes, id: string, name: string): P
     // A sketch of an earlier round stays one in a round of finished looks.
     fidelity: prototypeFidelity(id),
     title,
-    entryFile: 'index.html',
+    entryFile: ENTRY,
     ...(parentPrototypeId !== undefined && { parentPrototypeId }),
   });
   const { previewSlug, canonicalRoot } = resolvePrototypeArtifactPaths(projectRoot, featureSlug, id);
@@ -67,11 +82,18 @@ async function finalize(written: WrittenPrototypes, id: string, name: string): P
   return artifact;
 }
 
-async function prototypeFolders({ projectRoot, featureSlug }: WrittenPrototypes): Promise<string[]> {
+/** Of prototypes that can be opened: an agent may have been stopped before it wrote more than parts of one. */
+async function prototypeFolders({
+  projectRoot,
+  featureSlug,
+}: Pick<WrittenPrototypes, 'projectRoot' | 'featureSlug'>): Promise<string[]> {
   const folder = join(projectRoot, featureArtifactDirectory(featureSlug), 'prototypes');
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   return entries
-    .filter((entry) => entry.isDirectory() && SAFE_PROTOTYPE_ID.test(entry.name))
+    .filter(
+      (entry) =>
+        entry.isDirectory() && SAFE_PROTOTYPE_ID.test(entry.name) && existsSync(join(folder, entry.name, ENTRY)),
+    )
     .map(({ name }) => name)
     .toSorted();
 }

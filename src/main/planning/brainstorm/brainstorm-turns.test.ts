@@ -105,18 +105,22 @@ test('an approved interview becomes the next version, once and only by the user'
   await soon(async () => expect(await status()).toBe('completed'));
   expect(brainstorms.getActive(P, T)).toMatchObject({ version: 1 });
 
-  // A sketch that the agent wrote becomes part of the document.
-  const folder = join(host.storage.root, '.tdl/specs', files.place(P, T).slug, 'prototypes/L1');
-  await mkdir(folder, { recursive: true });
-  await writeFile(join(folder, 'index.html'), '<h1>Lists</h1>');
-  driver.play(interview(2, 'Also on phones.\n\n- **Prototypes:** 1 LoFi'), written('Lists everywhere'));
+  // A sketch that the agent wrote becomes part of the document, and one that it forgot is asked for.
+  const folder = join(host.storage.root, '.tdl/specs', files.place(P, T).slug, 'prototypes');
+  await Promise.all(['L1', 'L3'].map((id) => mkdir(join(folder, id), { recursive: true })));
+  driver.play(interview(2, 'Also on phones.\n\n- **Prototypes:** 1 LoFi'), written('Lists'), async (turn) => {
+    await writeFile(join(folder, 'L1/index.html'), '<h1>Lists</h1>');
+    return written('Lists everywhere')(turn);
+  });
   await host.sendPrompt(P, T, settings, 'Now it is clear.');
   await reply(CREATE_DOCUMENT_ANSWER);
   await ready(2);
   expect(brainstorms.getActive(P, T)).toMatchObject({
     content: { title: 'Lists everywhere', prototypes: [{ id: 'L1', fidelity: 'lofi', title: 'LoFi L1' }] },
   });
-  expect(driver.prompts.at(-1)?.text).toContain('prototypes/L1/index.html (a LoFi sketch)');
+  const [research, mend] = driver.prompts.slice(-2);
+  expect(research?.text).toContain('prototypes/L1/index.html (a LoFi sketch)');
+  expect(mend?.text).toMatch(/diagnostic: Not written yet: \S+\/L1\/index\.html\n/);
   expect(app.previews.size).toBe(1);
 });
 

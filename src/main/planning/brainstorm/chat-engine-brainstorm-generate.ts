@@ -30,7 +30,7 @@ import type { FeatureFiles, FeaturePlace } from '../documents/feature-files.ts';
 import { generateDocument } from '../generation/generate-document.ts';
 import { GenerationSession } from '../generation/generation-session.ts';
 import type { GeneratedOutput, GenerationPrompt } from '../generation/generation-session.ts';
-import { finalizePrototypes } from './brainstorm-prototypes.ts';
+import { finalizePrototypes, unwrittenPrototypes } from './brainstorm-prototypes.ts';
 import type { PrototypePreviews, PrototypeRequest } from './brainstorm-prototypes.ts';
 import type { ChatEngineBrainstormReview } from './chat-engine-brainstorm-review.ts';
 import { brainstormSourceWithConversationContext, prepareRejectedBrainstormRepair } from './generation-source.ts';
@@ -147,7 +147,7 @@ export class ChatEngineBrainstormGenerate extends EngineUnit {
           text: [source, prototypeRequest(generation, assets)].filter(Boolean).join('\n\n'),
         },
         attempts: ATTEMPTS,
-        read: readBrainstorm,
+        read: (output) => readWritten(generation, output),
         repair: async (error, rejected) =>
           brainstormRepairInstruction(
             await prepareRejectedBrainstormRepair(this.host, files, {
@@ -232,6 +232,22 @@ function prototypeRequest({ plan, place, mayWrite }: Generation, assets: string)
   if (wanted.length === 0)
     return `Write no file, unless the user agreed on prototypes: then each goes into ${folder}/<id>/ with index.html as its entry, L1, L2 … for a LoFi sketch and H1, H2 … for a HiFi prototype. Keep those that lie there already. Only when the user agreed on them, this holds too: ${assets}`;
   return `Write these prototypes, each complete in its own folder, and name them under "prototypes" of the report:\n${wanted.map((path) => `- ${path}`).join('\n')}\n${assets}`;
+}
+
+/** The report, once the prototypes that it goes with are there. */
+async function readWritten(
+  { place, plan, mayWrite }: Generation,
+  output: GeneratedOutput,
+): Promise<GeneratedBrainstorm> {
+  const report = readBrainstorm(output);
+  const files = { projectRoot: place.project.path, featureSlug: place.slug, plan };
+  const unwritten = mayWrite ? await unwrittenPrototypes(files) : [];
+  if (unwritten.length > 0)
+    throw new GeneratedBrainstormOutputError(
+      `Not written yet: ${unwritten.join(', ')}`,
+      output.text || JSON.stringify(output.value, null, 2),
+    );
+  return report;
 }
 
 function readBrainstorm({ format, value, text }: GeneratedOutput): GeneratedBrainstorm {

@@ -12,7 +12,7 @@ export interface DocumentGeneration<Content> {
   /** The first answer and its repairs. */
   attempts: number;
   /** The content of an answer. A `GeneratedOutputError` asks for a repair; any other failure ends the generation. */
-  read: (output: GeneratedOutput) => Content;
+  read: (output: GeneratedOutput) => Content | Promise<Content>;
   /** Keeps a refused answer and says what the model is asked next. */
   repair: (error: GeneratedOutputError, rejected: RejectedAttempt) => Promise<string>;
   onAttempt?: (attempt: number) => void | Promise<void>;
@@ -28,7 +28,7 @@ export async function generateDocument<Content>(
     await onAttempt?.(attempt);
     const output = await session.ask({ ...prompt, text });
     try {
-      return read(output);
+      return await read(output);
     } catch (error) {
       if (!(error instanceof GeneratedOutputError)) throw error;
       text = await repair(error, { attempt, format: output.format });
