@@ -15,6 +15,11 @@ export const APP_REFUSALS = {
     why: 'would lose letters',
     more: 'The text is in an old encoding, of which this tool destroys umlauts and the like. The agent was told to use a command.',
   },
+  savedSince: {
+    told: 'Not executed: somebody else has saved this file since you read it',
+    why: 'would undo what was saved meanwhile',
+    more: 'You or another program had saved the file since this agent read it. It was told to read it again.',
+  },
   ownFolders: {
     told: 'This session reads and researches. It may change files only in',
     why: 'reads only',

@@ -88,6 +88,8 @@ export interface TurnWatch {
   othersAt: Map<string, number[]>;
   /** Saved by the user in the app, with the time that the file has since. */
   userTouchedPaths: Map<string, number>;
+  /** When a tool of the turn began to read these, or its agent was told to. */
+  readAt?: Map<string, number>;
   /** Changed first while a command ran that doesn't name them: no later tool of the turn proves who did that. */
   unnamed: Set<string>;
   /** By tools that name their files. */

@@ -44,6 +44,7 @@ import {
   isGatewayRequest,
   lostLettersRefusal,
   missingFolderRefusal,
+  savedSinceRefusal,
   tempFolderRefusal,
 } from './permission-request.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
@@ -137,7 +138,8 @@ export class ChatEnginePermissions extends EngineUnit {
       turnId === undefined || isRemoteVantleId(session.activeTurnVantleId)
         ? undefined
         : (missingFolderRefusal(request, session.projectPath) ??
-          (await lostLettersRefusal(request, session.projectPath)));
+          (await lostLettersRefusal(request, session.projectPath)) ??
+          savedSinceRefusal(request, session));
     const confinement =
       damage ?? (session.writableFolders && confinementRefusal(request, session.projectPath, session.writableFolders));
     const refusal =

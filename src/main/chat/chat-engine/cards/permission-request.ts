@@ -8,11 +8,13 @@ import {
   normalizeInteractionName,
 } from '../../../../lib/conversation/tool-names.ts';
 import type { PermissionRequest } from '../../../../lib/types/agent-event.ts';
+import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { isRecord } from '../../../../lib/validation.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
 import { isInside } from '../../../base/contained-path.ts';
 import { lostLettersReason } from '../../../drivers/lost-letters.ts';
 import { HARMLESS_TOOLS, policyRequestOf } from '../../../drivers/permissions/policy-request.ts';
+import { isSavedSinceRead } from '../changes/turn-watch.ts';
 
 /**
  * What an agent hears that wants to work in the system's folder for temporary files. The conversation's own folders may lie
@@ -40,6 +42,17 @@ export async function lostLettersRefusal(request: PermissionRequest, projectPath
   const { paths = [] } = policyRequestOf(request);
   const reasons = await Promise.all(paths.map((path) => lostLettersReason(resolve(projectPath, path))));
   return reasons.find(Boolean);
+}
+
+/** What an agent hears that would write a file whole, without what somebody has saved there since it was read. */
+export function savedSinceRefusal(request: PermissionRequest, record: SessionRecord): string | undefined {
+  const { input } = request.metadata;
+  // A tool that changes a part of a file leaves the rest as it stands.
+  if (!isRecord(input) || typeof input['content'] !== 'string') return undefined;
+  const { paths = [] } = policyRequestOf(request);
+  return paths.some((path) => isSavedSinceRead(record, path))
+    ? `${APP_REFUSALS.savedSince.told}. Read it again, and keep what they wrote.`
+    : undefined;
 }
 
 /** What the agent of a session hears that may write into its own folders alone. */

@@ -1118,3 +1118,25 @@ test.concurrent('an undo names what it leaves where the user has saved a file th
   const { left } = await turns.checkpoints.planUndo(TEST_PROJECT, threadId, id, 'before');
   expect(left.map(({ path }) => path)).toEqual(['chapter.md']);
 });
+
+test.concurrent('a file is written whole only once its agent has read what the user has saved meanwhile', async () => {
+  await using turns = await startTurns();
+  const { turn, saveInApp, pause } = await Scene.begin(turns);
+  const path = join(turns.project, 'chapter.md');
+  const answerTo = async (id: string, input: object) => {
+    const permission = { id, sessionId: turn.sessionId, permission: 'write', patterns: [path], metadata: { input } };
+    turn.emit({ type: 'permission.asked', sessionId: turn.sessionId, permission });
+    return vi.waitFor(() => turns.driver.replies.find(({ requestId }) => requestId === id)!.reply);
+  };
+  const read = () => turn.tool('read', { path: 'chapter.md' })('');
+  read();
+  expect(await answerTo('first', { path, content: 'polished' })).toBe('once');
+  await saveInApp('chapter.md', 'an hour');
+  await pause();
+  expect(await answerTo('a part', { path, edits: [] })).toBe('once');
+  expect(await answerTo('the old text', { path, content: 'polished' })).toBe('reject');
+  await saveInApp('chapter.md', 'two hours');
+  await pause();
+  read();
+  expect(await answerTo('the new text', { path, content: 'two hours, polished' })).toBe('once');
+});

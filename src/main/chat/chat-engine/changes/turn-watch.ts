@@ -1,6 +1,6 @@
-import { dirname, join } from 'node:path';
+import { dirname, join, relative, resolve } from 'node:path';
 import { mapInBatches } from '../../../../lib/async/work-queue.ts';
-import { bareToolName, isQuestionToolName } from '../../../../lib/conversation/tool-names.ts';
+import { bareToolName, isQuestionToolName, normalizedToolName } from '../../../../lib/conversation/tool-names.ts';
 import type { SubagentPart, ToolPart } from '../../../../lib/types/agent-message.ts';
 import type { ProjectFingerprint, SessionRecord, TurnWatch } from '../../../../lib/types/session.ts';
 import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
@@ -23,6 +23,7 @@ const BATCH = 500;
 const MOST_SAVED_BYTES = 64 * 1024 ** 2;
 /** Later than this a change is no longer the turn's. */
 export const LATE_CLAIM_WINDOW_MS = 10 * 60_000;
+const READING_TOOLS = /^(?:read|readfile|view|viewfile)$/;
 /** Runs that no call tells of. */
 const BACKGROUND = 'background ';
 
@@ -73,6 +74,9 @@ export function followRun(host: ChatEngine, record: SessionRecord, part: ToolPar
   // Nobody knows when one ran that is told of only at its end.
   if (!isSeen || (isOver && !known && paths?.length !== 0)) goBlind(watch);
   const now = Date.now();
+  if (isTool && READING_TOOLS.test(normalizedToolName(part.tool)))
+    for (const value of Object.values(part.state.input))
+      if (typeof value === 'string') noteRead(watch, resolve(projectPath, value), known?.from ?? now);
   watch.runs.set(callID, {
     from: known?.from ?? now,
     ...(isOver && { to: now }),
@@ -85,6 +89,19 @@ export function followRun(host: ChatEngine, record: SessionRecord, part: ToolPar
   }
   if (!isOver && !known?.paths?.length)
     noteEarlier(watch, projectPath, paths ?? (isTool ? toolWriteTargets(projectPath, part) : []));
+}
+
+const noteRead = (watch: TurnWatch, path: string, at: number): unknown => (watch.readAt ??= new Map()).set(path, at);
+
+/** Whether somebody else has saved a file in this turn that its agent hasn't read since. It is told so once for each save. */
+export function isSavedSinceRead({ watch, projectPath }: SessionRecord, path: string): boolean {
+  if (!watch) return false;
+  const file = resolve(projectPath, path);
+  const name = relative(projectPath, file);
+  const savedAt = Math.max(watch.userTouchedPaths.get(name) ?? 0, ...(watch.othersAt.get(name) ?? []));
+  if (savedAt <= (watch.readAt?.get(file) ?? 0)) return false;
+  noteRead(watch, file, Date.now());
+  return true;
 }
 
 /** A call that has waited for the user's leave begins only now, or never: what has changed meanwhile is not its work. */
