@@ -7,9 +7,9 @@ import type { Planned } from './planned.ts';
 import type { PlanWork } from './plan-work.ts';
 import { isAuditOffered } from './stages.ts';
 
-const decide = (planned: object, work = {} as PlanWork) =>
+const decide = (planned: object, work = {} as PlanWork, status = 'spec') =>
   decisionNow({
-    thread: { status: 'spec' } as Thread,
+    thread: { status } as Thread,
     planned: {
       brainstorm: null,
       prd: null,
@@ -43,6 +43,21 @@ test('who went back to the specification decides on that first, and then on the 
     'assignment',
     'Sign off',
   ]);
+});
+
+test('who has talked over what is to be written may have it written, also where the agent believes that it is', () => {
+  for (const [stage, label] of [
+    ['spec', 'Write the specification'],
+    ['assignment', 'Write the Assignment'],
+  ] as const) {
+    const begin = vi.fn();
+    const lifecycle = { selection: stage, selectedStages: [stage], completedStages: [], activeStage: stage };
+    const planned = { lifecycle, spec: null, assignment: null };
+    expect(decide(planned, undefined, 'executing')).toBeUndefined();
+    const [answer] = decide(planned, { begin } as unknown as PlanWork, 'completed')?.answers ?? [];
+    answer?.run();
+    expect([answer?.label, begin.mock.calls]).toEqual([label, [[stage, [stage]]]]);
+  }
 });
 
 test('no answer on a draft passes over a note that is begun', () => {

@@ -85,7 +85,7 @@ export function decisionOn(tab: PlanTab, input: Input): Decision | undefined {
   if (tab === 'assignment') return assignmentDecision(input);
   if (state === 'running') return undefined;
   const { [tab]: document } = planned;
-  if (!document) return tab === 'spec' && planned.lifecycle?.activeStage === tab ? talkedOver(input) : undefined;
+  if (!document) return tab === 'spec' ? talkedOver(tab, input) : undefined;
   switch (tab) {
     case 'brainstorm':
       return brainstormDecision(input);
@@ -159,18 +159,18 @@ function prdDecision(input: Input): Decision | undefined {
   };
 }
 
-/** The agent may hand the specification in by itself, and the person needs not wait for that. */
-function talkedOver({ thread, planned, work }: Input): Decision | undefined {
-  if (thread.status !== 'completed') return undefined;
+/** The agent may hand the document in by itself, and the person needs not wait for that. */
+function talkedOver(stage: 'spec' | 'assignment', { thread, planned, work }: Input): Decision | undefined {
+  const { activeStage, selectedStages = [] } = planned.lifecycle ?? {};
+  if (activeStage !== stage || thread.status !== 'completed') return undefined;
+  const { result } = STAGES[stage];
   return {
-    tab: 'spec',
+    tab: stage,
     mark: 'todo',
-    title: 'The specification is not written yet',
+    title: `${capital(result)} is not written yet`,
     question: 'Have it written now?',
     note: 'Or go on talking it over.',
-    answers: [
-      { label: 'Write the specification', run: () => work.begin('spec', planned.lifecycle?.selectedStages ?? []) },
-    ],
+    answers: [{ label: `Write ${result}`, run: () => work.begin(stage, selectedStages) }],
   };
 }
 
@@ -243,7 +243,7 @@ function onwards(from: 'brainstorm' | 'prd' | 'spec', input: Input): Decision | 
 function assignmentDecision(input: Input): Decision | undefined {
   const { thread, planned, work } = input;
   const { assignment, spec } = planned;
-  if (!assignment) return failure('assignment', input);
+  if (!assignment) return failure('assignment', input) ?? talkedOver('assignment', input);
   const { status, version, content, annotations } = assignment;
   const base = { tab: 'assignment', mark: 'review', title: content.title } as const;
   if (status === 'draft') {

@@ -91,8 +91,9 @@ export function registerEngineeringLifecycleHandlers(context: LifecycleHandlerCo
       requested === undefined || requested === null ? undefined : validateEngineeringLifecycleStage(requested);
     const step = lifecycle.start(projectId, threadId, stage);
     await markEngineering(projectId, threadId);
-    // A specification that was talked over is written once the user wants it.
-    const isTalkedOver = stage === 'spec' && step.state.activeStage === stage && !step.state.humanGate;
+    // What was talked over is written once the user wants it.
+    const isTalkedOver =
+      (stage === 'spec' || stage === 'assignment') && step.state.activeStage === stage && !step.state.humanGate;
     // Without a name the stage begins with what the user says next.
     if (stage && (!step.idempotent || isTalkedOver)) void lifecycle.stageWaits.run(projectId, threadId, stage);
     return step;
