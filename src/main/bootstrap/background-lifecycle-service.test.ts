@@ -129,6 +129,27 @@ test('a parked app stays as long as there is work, and quits when that runs out'
   service.stop();
 });
 
+test('the notice of the first time says how long the app stays, and does not come before it ends at once', async () => {
+  const told = async (mode: BackgroundMode, reason: ResidencyReason | null) => {
+    const { service, notices, setReason } = await setUp({ mode });
+    setReason(reason);
+    await service.park();
+    service.stop();
+    return notices.map(({ body }) => body?.split('. ')[0]);
+  };
+  expect([
+    await told('scheduled', null),
+    await told('scheduled', 'thread-running'),
+    await told('scheduled', 'schedule-armed'),
+    await told('always', null),
+  ]).toEqual([
+    [],
+    ['It stays in the tray until its work is done'],
+    ['It stays in the tray so your schedules keep firing'],
+    ['It stays in the tray until you quit it'],
+  ]);
+});
+
 test('where no panel shows the icon, the notice is the way back', async () => {
   const { service, notices, done } = await setUp({ mode: 'always', panel: false });
   await service.park();

@@ -317,9 +317,7 @@ export class BackgroundLifecycleService {
       return `${APP_NAME} is working ${count} ${count === 1 ? 'thread' : 'threads'}${this.#attention ? ', and one needs your attention' : ''}`;
     }
     if (this.#attention) return `${APP_NAME} has a thread that needs your attention`;
-    return this.#with.hasUpcomingWork()
-      ? `${APP_NAME} is running a scheduled task`
-      : `${APP_NAME} is running in the ${TRAY}`;
+    return this.#with.hasUpcomingWork() ? `${APP_NAME} has planned work` : `${APP_NAME} is running in the ${TRAY}`;
   }
 
   #menu(): MenuItem[] {
@@ -364,6 +362,8 @@ export class BackgroundLifecycleService {
       });
       return;
     }
+    // It ends in a moment.
+    if (!this.staysWithoutWindow()) return;
     const folder = join(this.#with.root, 'background');
     const marker = join(folder, 'notice-shown');
     if (await pathIsAccessible(marker)) return;
@@ -376,9 +376,16 @@ export class BackgroundLifecycleService {
     }
     const shown = await this.#with.notifications.show({
       title: `${APP_NAME} is still running`,
-      body: `It stays in the ${TRAY} so your schedules keep firing. Quit it from the ${TRAY} icon.`,
+      body: `It stays in the ${TRAY} ${this.#stayWords()}. Quit it from the ${TRAY} icon.`,
       onAction: () => this.#with.openWindow(),
     });
     if (!shown) Logger.dev('Background notice could not be shown (non-fatal):');
+  }
+
+  #stayWords(): string {
+    if (this.#config.backgroundMode === 'always') return 'until you quit it';
+    const reason = this.residencyReason();
+    const isForSchedules = reason === 'run-due' || reason === 'schedule-armed' || reason === 'heartbeat-armed';
+    return isForSchedules ? 'so your schedules keep firing' : 'until its work is done';
   }
 }
