@@ -1,4 +1,5 @@
 import { APP_NAME } from '../../lib/brand.ts';
+import { isUnpackagedLaunch } from '../base/config-root.ts';
 import { Logger } from '../base/logger.ts';
 import type { Core } from '../core/core.ts';
 
@@ -9,6 +10,8 @@ export async function offerStartAtLogin({
   shell,
   mainWindow,
 }: Pick<Core, 'storage' | 'changeSettings' | 'shell' | 'mainWindow'>): Promise<void> {
+  // Only an installed program can be started then.
+  if (isUnpackagedLaunch()) return;
   const { backgroundMode, launchAtLogin, launchAtLoginPrompted } = await storage.getConfig();
   if (backgroundMode === 'off' || launchAtLogin || launchAtLoginPrompted) return;
   await changeSettings({ launchAtLoginPrompted: true });

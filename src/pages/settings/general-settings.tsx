@@ -15,10 +15,12 @@ const OWN_FONT = '';
 const SYSTEM_EDITOR = 'system';
 
 export function GeneralSettings() {
-  const { settings } = useWorkspace();
+  const { api, settings } = useWorkspace();
   const config = useStore(settings.config);
   if (!config) return null;
   const staysInBackground = config.backgroundMode !== 'off';
+  const isInstalled = api.windowInfo.buildEnvironment === 'production';
+  const isStartable = staysInBackground && isInstalled;
   return (
     <div className="sheet-of-settings">
       <h2>Look</h2>
@@ -31,9 +33,15 @@ export function GeneralSettings() {
         own={{
           launchAtLogin: (
             <Tick
-              checked={staysInBackground && config.launchAtLogin}
-              disabled={!staysInBackground}
-              note={staysInBackground ? undefined : `Possible when ${APP_NAME} may go on without a window.`}
+              checked={isStartable && config.launchAtLogin}
+              disabled={!isStartable}
+              note={
+                !isInstalled
+                  ? `Possible with the installed program, not with ${APP_NAME} started from its source.`
+                  : staysInBackground
+                    ? undefined
+                    : `Possible when ${APP_NAME} may go on without a window.`
+              }
               onChange={(launchAtLogin) => void settings.change({ launchAtLogin, launchAtLoginPrompted: true })}
             >
               {PLAIN_SETTINGS.launchAtLogin.name}
