@@ -47,8 +47,12 @@ test('what the first opener knows no program for, the next one may open', async 
 });
 
 test('says why nothing opens', async () => {
-  await expect(createExternal({ env: { PATH: folder }, platform: 'linux' }).open('/a')).rejects.toThrow(
+  await expect(createExternal({ env: { PATH: folder }, platform: 'linux' }).open(folder)).rejects.toThrow(
     'neither gio nor xdg-open',
+  );
+  const moved = join(folder, 'report.pdf');
+  await expect(createExternal({ env: install(['gio'], 2).env, platform: 'linux' }).open(moved)).rejects.toThrow(
+    `${moved} is not there any more`,
   );
   await expect(createExternal({ env: install(['gio'], 4).env, platform: 'linux' }).open('odd:a')).rejects.toThrow(
     'No program on this computer opens odd:a',

@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
-import { dirname } from 'node:path';
+import { access } from 'node:fs/promises';
+import { dirname, isAbsolute } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { succeeds } from '../lib/async/succeeds.ts';
@@ -52,6 +53,8 @@ export function createExternal({
         if (!isNotInstalled(error)) failure = error;
       }
     }
+    if (isAbsolute(target) && !(await succeeds(access(target))))
+      throw new Error(`${target} is not there any more. It was moved or deleted.`);
     if (failure) throw new Error(`No program on this computer opens ${target}.`, { cause: failure });
     throw new Error(`${target} can't be opened, because neither gio nor xdg-open is installed.`);
   }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { withTimeout } from '../../../lib/async/timing.ts';
 import { browserPartitionFor, partitionOf } from '../../../lib/browser/partitions.ts';
+import { errorText } from '../../../lib/error-text.ts';
 import {
   EXTERNAL_PROTOCOL_PERMISSION,
   type BrowserPageOwner,
@@ -64,7 +65,7 @@ export class BrowserPermissions {
     const wish = { origin, permission: EXTERNAL_PROTOCOL_PERMISSION, mediaTypes: [], externalUrl };
     void this.#ask(owner, partitionOf(owner), wish)
       .then((granted) => granted && this.#browser.environment.openWithSystem(externalUrl))
-      .catch((error: unknown) => Logger.error('Browser external address could not be opened:', error));
+      .catch((error: unknown) => this.#browser.send('app:toast', { message: errorText(error), type: 'error' }));
     return true;
   }
 

@@ -57,11 +57,20 @@ test('only addresses of the web load, and those of other programs wait for the u
   await expect
     .poll(() => sent('browser:permissionRequest').at(-1))
     .toMatchObject([{ queueSize: 2, projectLabel: 'shop - checkout' }]);
-  for (const decision of ['block', 'allow']) {
+  const answer = async (decision: string): Promise<void> => {
     const [prompt] = sent('browser:permissionRequest').at(-1) as [{ request: { id: string } }];
     await invoke('browser:answerPermission', prompt.request.id, decision);
-  }
+  };
+  await answer('block');
+  await answer('allow');
   expect([openedWithSystem, view.navigation.url, browser.tabs.all().length]).toEqual([['editor://open'], url('a'), 1]);
+
+  const message = 'No program on this computer opens editor://open.';
+  vi.spyOn(browser.environment, 'openWithSystem').mockRejectedValueOnce(new Error(message));
+  view.askForWindow('editor://open');
+  await expect.poll(() => sent('browser:permissionRequest').at(-1)).toMatchObject([{ queueSize: 1 }]);
+  await answer('allow');
+  await expect.poll(() => sent('app:toast')).toEqual([[{ message, type: 'error' }]]);
 });
 
 test('the newest show wins, at most six tabs go on off the screen, and a window that reloads is left free', async () => {
