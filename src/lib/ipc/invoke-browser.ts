@@ -161,7 +161,8 @@ export const invokeBrowserContract = {
     channel<(projectId: string, extensionId: string, patch: ExtensionUpdatePatch) => BrowserExtensionView>(),
   /** Installs nothing when the newer version asks for more than was `agreed` to; the answer says for what. */
   'browser:updateExtensionFromStore': channel<(extensionId: string, agreed?: string[]) => BrowserExtensionView>(),
-  'browser:checkExtensionUpdates': channel<() => void>(),
+  /** Answers why the store could not be asked, where that failed. */
+  'browser:checkExtensionUpdates': channel<() => string | null>(),
   /** Null when the user chose none. */
   'browser:pickExtensionFolder': channel<() => string | null>(),
   /** Takes every installed extension, exactly once. */

@@ -2,6 +2,7 @@ import { Globe, Plus } from 'lucide-react';
 import { useState } from 'react';
 import type { BrowserExtensionView } from '../../lib/types/extension.ts';
 import type { SubjectProps } from '../feature.ts';
+import { someOf } from '../scopes/scope-facts.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Page } from '../ui/patterns/frame.tsx';
@@ -24,6 +25,13 @@ export function ExtensionsPage({ subject }: SubjectProps) {
   const [chosenId, choose] = useState(subject);
   const chosen = list?.find(({ id }) => id === chosenId) ?? list?.[0];
   const installFolder = async (): Promise<void> => choose((await news.installFolder())?.id ?? chosenId);
+  const lookForUpdates = async (): Promise<void> => {
+    const failure = await api.invoke('browser:checkExtensionUpdates');
+    if (failure !== null) throw new Error(failure);
+    const newer = news.list.get()?.filter(({ updateAvailableVersion }) => updateAvailableVersion !== null) ?? [];
+    const found = newer.length > 0 ? `newer versions of ${someOf(newer.map(({ name }) => name))}` : 'no newer versions';
+    notices.add({ id: 'extension-updates', kind: 'info', message: `The Chrome Web Store has ${found}.` });
+  };
   const actions = (
     <>
       <button type="button" className="quiet" onClick={() => workspace.navigation.openPage('browser')}>
@@ -33,8 +41,8 @@ export function ExtensionsPage({ subject }: SubjectProps) {
       <button
         type="button"
         className="quiet"
-        disabled={!list?.length}
-        onClick={() => void notices.attempt(() => api.invoke('browser:checkExtensionUpdates'))}
+        disabled={!list?.some(({ source }) => source === 'webstore')}
+        onClick={() => void notices.attempt(lookForUpdates)}
       >
         Look for updates
       </button>

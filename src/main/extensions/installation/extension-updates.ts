@@ -1,3 +1,4 @@
+import { errorText } from '../../../lib/error-text.ts';
 import { addedPermissionLines } from '../../../lib/extensions/permission-words.ts';
 import type { BrowserExtensionRecord, BrowserExtensionView } from '../../../lib/types/extension.ts';
 import { Logger } from '../../base/logger.ts';
@@ -20,7 +21,7 @@ export class ExtensionUpdates {
   readonly #extensions: BrowserExtensionService;
   /** Since the start. */
   readonly #repaired = new Set<string>();
-  #check: Promise<void> | undefined;
+  #check: Promise<string | null> | undefined;
   #timer: NodeJS.Timeout | undefined;
 
   constructor(extensions: BrowserExtensionService) {
@@ -36,10 +37,13 @@ export class ExtensionUpdates {
     clearInterval(this.#timer);
   }
 
-  /** Loads nothing. One look at a time; never fails. */
-  checkForUpdates(): Promise<void> {
+  /** Loads nothing. One look at a time; never fails, but answers why an extension could not be looked up. */
+  checkForUpdates(): Promise<string | null> {
     this.#check ??= this.#checkAll()
-      .catch((error: unknown) => Logger.dev('Browser extension update checks could not finish:', error))
+      .catch((error: unknown) => {
+        Logger.dev('Browser extension update checks could not finish:', error);
+        return errorText(error);
+      })
       .finally(() => (this.#check = undefined));
     return this.#check;
   }
@@ -123,33 +127,35 @@ export class ExtensionUpdates {
     });
   }
 
-  async #checkAll(): Promise<void> {
+  async #checkAll(): Promise<string | null> {
     await this.#extensions.ready;
     const { registry } = this.#extensions;
     const waiting = registry.list().filter(({ source, webstoreId }) => source === 'webstore' && webstoreId !== null);
     let isNews = false;
+    let failure: string | null = null;
     const work = async (): Promise<void> => {
       for (let record = waiting.shift(); record && !this.#extensions.disposed; record = waiting.shift())
-        isNews = (await this.#checkOne(record)) || isNews;
+        try {
+          isNews = (await this.#checkOne(record)) || isNews;
+        } catch (error) {
+          Logger.dev('Browser extension update check failed:', record.id, error);
+          failure ??= `${record.name} could not be looked up. ${errorText(error)}`;
+        }
     };
     await Promise.all(Array.from({ length: CHECKS_AT_ONCE }, work));
     if (isNews) this.#extensions.publish();
+    return failure;
   }
 
   /** Answers whether the pages are to learn something. */
   async #checkOne({ id, version, webstoreId }: BrowserExtensionRecord): Promise<boolean> {
     const { environment, installation, registry, disposed } = this.#extensions;
     if (webstoreId === null || installation.isChanging(id)) return false;
-    try {
-      const newer = (await environment.store.update(webstoreId, version))?.version;
-      const isStale = disposed || registry.get(id)?.version !== version || installation.isChanging(id);
-      if (isStale || newer === this.available.get(id)) return false;
-      this.forget(id);
-      if (newer !== undefined) this.available.set(id, newer);
-      return true;
-    } catch (error) {
-      Logger.dev('Browser extension update check failed:', id, error);
-      return false;
-    }
+    const newer = (await environment.store.update(webstoreId, version))?.version;
+    const isStale = disposed || registry.get(id)?.version !== version || installation.isChanging(id);
+    if (isStale || newer === this.available.get(id)) return false;
+    this.forget(id);
+    if (newer !== undefined) this.available.set(id, newer);
+    return true;
   }
 }

@@ -123,7 +123,10 @@ test('a package that is not whole, not its publisher’s or not credible is refu
   expect(extensions.registry.get(id)?.version).toBe('1.0');
 
   store.offer(id, bytes, '2.0');
-  await extensions.updates.checkForUpdates();
+  const away = vi.spyOn(extensions.environment.store, 'update').mockRejectedValueOnce(new Error('No answer'));
+  expect(await extensions.updates.checkForUpdates()).toMatch(/ could not be looked up\. No answer$/);
+  away.mockRestore();
+  expect(await extensions.updates.checkForUpdates()).toBeNull();
   expect(extensions.list().find((each) => each.id === id)?.updateAvailableVersion).toBe('2.0');
   runtime.reconcileLiveJars.mockClear();
   const updateAsks = ['Read and change the history'];
