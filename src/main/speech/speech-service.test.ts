@@ -220,6 +220,14 @@ test('the user’s own model is used where it lies', async () => {
   await expect(service.models.unregister(artifactId)).rejects.toThrow('Imported model was not found.');
 });
 
+test('models and recordings whose files are deleted are gone without a new start', async () => {
+  const { service, folder, record } = await fixture();
+  const id = await record();
+  for (const kind of ['models', 'recordings']) await rm(join(folder, 'speech', kind), { recursive: true });
+  expect((await service.capabilities()).installedArtifacts).toEqual([]);
+  expect((await service.storage.listHistory()).items).toMatchObject([{ id, audioAvailable: false }]);
+});
+
 test('captions know silence from a failure, and stop with their film', async () => {
   const { service, transcribe } = await fixture();
   const signal = new AbortController().signal;

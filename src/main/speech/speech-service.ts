@@ -14,7 +14,7 @@ import type {
   SpeechRuntimeAvailability,
   SpeechTranscripts,
 } from '../../lib/types/speech.ts';
-import { CorruptFileError, pathIsAccessible } from '../base/stored-files.ts';
+import { CorruptFileError } from '../base/stored-files.ts';
 import type { NativeSpeechCapture } from './capture/native-speech-capture.ts';
 import { SpeechLearningService } from './cleanup/speech-learning-service.ts';
 import { TranscriptCleaner } from './cleanup/transcript-cleaner.ts';
@@ -145,18 +145,20 @@ export class SpeechService {
         .map(availabilityOf),
     );
     const selected = resolveSpeechRuntime(this.target, runtimes);
-    const installed = await Promise.all(
-      this.models.all.map(async (artifact) => {
+    // Their files may have been deleted to win space.
+    await this.models.load();
+    const installedArtifacts = this.models.all
+      .filter(({ available, importPath }) => available || importPath !== undefined)
+      .flatMap((artifact) => {
         const runtime = runtimes.find((each) => each.runtime === artifact.runtime);
-        return runtime ? [await withAvailability(artifact, runtime)] : [];
-      }),
-    );
+        return runtime ? [withAvailability(artifact, runtime)] : [];
+      });
     return {
       target: this.target,
       runtimes,
       recommendedRuntime: recommendedSpeechRuntime(this.target),
       ...(selected.ok && { selectedRuntime: selected.value.runtime }),
-      installedArtifacts: installed.flat(),
+      installedArtifacts,
     };
   }
 
@@ -211,12 +213,10 @@ async function availabilityOf(backend: SpeechBackend): Promise<SpeechRuntimeAvai
   return { runtime, available: false, reason: backend.unavailableReason?.() ?? UNAVAILABLE[runtime] };
 }
 
-async function withAvailability(
+function withAvailability(
   artifact: InstalledSpeechArtifact,
   { available, reason = 'Runtime unavailable.' }: SpeechRuntimeAvailability,
-): Promise<InstalledSpeechArtifact> {
-  if (artifact.importPath !== undefined && !(await pathIsAccessible(artifact.importPath)))
-    return { ...artifact, available: false, unavailableReason: 'The imported model path no longer exists on disk.' };
+): InstalledSpeechArtifact {
   return artifact.available && !available
     ? { ...artifact, available: false, unavailableReason: reason }
     : { ...artifact };

@@ -35,7 +35,7 @@ const AREAS: readonly StorageArea[] = [
     label: 'Recordings',
     action: 'delete',
     actionLabel: 'Delete recordings',
-    detail: 'Dictation and meeting audio you recorded, kept until you remove it.',
+    detail: 'The sound of your last dictations, as many as Speech keeps. Their texts stay when it is deleted.',
     paths: ['speech/recordings'],
   },
   {

@@ -17,7 +17,7 @@ import type { JsonStore } from '../../storage/json-store.ts';
 import type { SpeechModelReference } from '../speech-backend.ts';
 import { sharedList } from '../storage/shared-list.ts';
 
-const MISSING = 'The model path is no longer available.';
+const MISSING = 'The imported model path no longer exists on disk.';
 const INCOMPATIBLE = 'The selected model is incompatible with this operation.';
 const NOT_INSTALLED = 'The selected model is not installed.';
 const UNSUPPORTED = 'Unsupported model format. Import a .mlx, .onnx, .mlmodelc/.mlpackage, or .gguf model.';
@@ -46,9 +46,10 @@ export class InstalledSpeechModels {
     return this.#artifacts;
   }
 
+  /** Also sees what other instances have changed, and whose files are gone. */
   async load(): Promise<void> {
     try {
-      await this.#take(await this.#store.read());
+      await this.#changes.run('', async () => this.#take(await this.#store.read()));
     } catch (error) {
       Logger.error('Could not load speech model index', error);
     }

@@ -187,7 +187,12 @@ export class SpeechStorage {
     if (!Number.isSafeInteger(offset) || offset < 0) throw new Error('Invalid history cursor.');
     await this.#history.refresh();
     const attempts = this.#history.attempts.toSorted((one, other) => other.createdAt - one.createdAt);
-    const items = structuredClone(attempts.slice(offset, offset + count));
+    const items = await Promise.all(
+      structuredClone(attempts.slice(offset, offset + count)).map(async (attempt) => ({
+        ...attempt,
+        audioAvailable: attempt.audioAvailable && (await pathIsAccessible(this.#recordingOf(attempt))),
+      })),
+    );
     const next = offset + items.length;
     return { items, total: attempts.length, ...(next < attempts.length && { nextCursor: String(next) }) };
   }
@@ -216,10 +221,14 @@ export class SpeechStorage {
 
   /** Where an attempt's recording lies. People also remove recordings by themselves to win space. */
   async getAudioPath(id: string): Promise<string> {
-    const { audioId, audioAvailable } = this.#history.find(id) ?? {};
-    const path = join(this.#recordings, audioId ?? '');
-    if (!audioAvailable || !audioId || !(await pathIsAccessible(path))) throw new Error(NO_AUDIO);
+    const attempt = this.#history.find(id);
+    const path = attempt?.audioAvailable && attempt.audioId ? this.#recordingOf(attempt) : undefined;
+    if (path === undefined || !(await pathIsAccessible(path))) throw new Error(NO_AUDIO);
     return path;
+  }
+
+  #recordingOf({ audioId = '' }: Pick<SpeechAttempt, 'audioId'>): string {
+    return join(this.#recordings, audioId);
   }
 
   async readPlaybackAudio(id: string): Promise<SpeechRecording> {
