@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { Checklist, ThreadPlan as Plan } from '../../lib/types/plan.ts';
 import { HIDDEN_CONTAINER_PROJECT_IDS, type Thread } from '../../lib/types/thread.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -33,6 +33,10 @@ function PlanAndChecklist({
   const { projectId, id } = thread;
   const [plan, setPlan] = useState(first.plan);
   const [checklist, setChecklist] = useState(first.checklist);
+  // An agent may have ticked points in its turn.
+  useEffect(() => {
+    api.invoke('checklist:get', projectId, id).then(setChecklist, () => undefined);
+  }, [api, projectId, id, thread.status]);
   /** The plan as it was written last. Whoever presses a button has just left the text. */
   const kept = useRef(Promise.resolve(first.plan));
   const save = async (text: string) => {
