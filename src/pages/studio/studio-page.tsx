@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { WorkFolderEntry } from '../../lib/types/design.ts';
 import type { Project } from '../../lib/types/project.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
+import { isThreadBusyStatus, isUnderWay, type ThreadStatus } from '../../lib/workspace/thread-status.ts';
 import type { SubjectProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -63,12 +63,10 @@ export function StudioPage({ project, subject }: { project: Project } & SubjectP
   const itemOf = (item: WorkFolderEntry): ListItem => {
     const thread = creatorOf(item);
     const place = placeOf(item);
-    const isBusy = thread !== undefined && isThreadBusyStatus(thread.status);
     return {
       id: item.directory,
       name: item.name,
-      mark: item.missing ? 'fail' : isBusy ? 'run' : 'done',
-      markLabel: item.missing ? 'Its folder is gone' : isBusy ? 'An agent works on it' : 'Finished',
+      ...markOf(item, thread?.status),
       fact: moment(item.updatedAt, now),
       under: item.missing ? 'Its folder is gone' : (thread?.title ?? item.directory),
       ...(hasPictures && place && !item.missing && { picture: <WorkPicture place={place} kind={kind} item={item} /> }),
@@ -159,4 +157,17 @@ export function StudioPage({ project, subject }: { project: Project } & SubjectP
       {naming && <NameDialog naming={naming} onClose={() => setNaming(null)} />}
     </>
   );
+}
+
+/** How it stands, as far as the thread tells that made it. */
+function markOf(
+  { missing }: WorkFolderEntry,
+  status: ThreadStatus = 'completed',
+): Pick<ListItem, 'mark' | 'markLabel'> {
+  if (missing) return { mark: 'fail', markLabel: 'Its folder is gone' };
+  if (isThreadBusyStatus(status)) return { mark: 'run', markLabel: 'An agent works on it' };
+  if (isUnderWay(status)) return { mark: 'pause', markLabel: 'Its agent waits' };
+  return status === 'failed' || status === 'interrupted'
+    ? { mark: 'stop', markLabel: 'Its agent stopped' }
+    : { mark: 'done', markLabel: 'Finished' };
 }
