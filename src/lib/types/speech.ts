@@ -171,6 +171,8 @@ export interface SpeechTranscripts {
 export interface SpeechTranscription extends SpeechTranscripts {
   attemptId: string;
   jobId: string;
+  /** Why it stands as it was heard, though it was to be cleaned up. */
+  cleanupFailure?: string;
 }
 
 export interface SpeechRecording {

@@ -297,7 +297,8 @@ export class Dictation {
       if (provenance.error) addError(attempt, 'cleaning', provenance.error);
     });
     this.#context.emit({ kind: 'history', attemptId, stage: 'completed' });
-    return { attemptId, jobId, rawTranscript, finalTranscript };
+    const cleanupFailure = provenance.error?.message;
+    return { attemptId, jobId, rawTranscript, finalTranscript, ...(cleanupFailure && { cleanupFailure }) };
   }
 
   /** The attempt may have been discarded meanwhile. */

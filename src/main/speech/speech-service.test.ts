@@ -158,7 +158,7 @@ test('a remote clean-up that fails leaves what was said, and asks no local model
   await install('qwen3-0.6b-q8-0');
   const attempt = await record();
   const mode = { kind: 'remote', selection: 'conversation' } as const;
-  await service.dictation.transcribe(attempt, ...WHISPER, mode);
+  expect(await service.dictation.transcribe(attempt, ...WHISPER, mode)).toMatchObject({ cleanupFailure: 'No.' });
   const stored = service.storage.getAttempt(attempt);
   expect(stored).toMatchObject({
     stage: 'completed',

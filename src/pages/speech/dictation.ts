@@ -28,6 +28,7 @@ const SOON_SAID_AGAIN_MS = 10_000;
 const OFFERED_KEY = 'speech-cleanup-offered';
 /** The notice that nothing is heard, until something is. */
 const NOT_BEGUN = 'dictation';
+const NOT_CLEANED = 'dictation-clean-up';
 
 /** Known once the recorder has answered, which may have to open the microphone first. */
 type NativeStart = Promise<{ pressedAt: number } | undefined>;
@@ -117,10 +118,11 @@ export class Dictation {
       const { id } = await recording.finish();
       if (!isWanted()) return;
       this.#cue('recordingStopped');
-      const { finalTranscript } = await this.#writeDown(id, thread);
+      const { finalTranscript, cleanupFailure } = await this.#writeDown(id, thread);
       if (!isWanted()) return;
       this.take.set(null);
       this.#insert(thread, finalTranscript.trim(), recording.startedAt);
+      this.#tellCleanup(cleanupFailure);
     } catch (error) {
       if (!isWanted()) return;
       this.take.set(null);
@@ -203,6 +205,18 @@ export class Dictation {
     const isFree = document.activeElement === document.body || composer.current?.hasKeyboard();
     if (isFree && isOpen) composer.current?.focus(before.length + text.length);
     this.#offerCleanup();
+  }
+
+  #tellCleanup(failure: string | undefined): void {
+    const { notices, navigation } = this.#workspace;
+    notices.dismiss(NOT_CLEANED);
+    if (failure === undefined) return;
+    notices.add({
+      id: NOT_CLEANED,
+      kind: 'error',
+      message: `Your words stand as they were heard: they could not be cleaned up. ${failure}`,
+      action: { label: 'Show the settings', run: () => navigation.openSettings('speech', 'dictation') },
+    });
   }
 
   /** Once: most people don't know that there is one. */

@@ -122,7 +122,7 @@ function Recording({ recording, now }: { recording: SpeechAttempt; now: number }
   const player = soundPlayerOf(workspace);
   const isHeard = useStore(player.heard) === recording.id;
   const [isBusy, setBusy] = useState(false);
-  const { id, scope, stage, durationMs, rawTranscript, audioAvailable, errors } = recording;
+  const { id, scope, stage, durationMs, rawTranscript, audioAvailable, errors, cleanupProvenance } = recording;
   const text = textOf(recording);
   const thread = 'threadId' in scope && scope.threadId ? threads.get(scope.threadId) : undefined;
   const failure = stage === 'failed' ? errors.at(-1)?.error.message : undefined;
@@ -190,6 +190,9 @@ function Recording({ recording, now }: { recording: SpeechAttempt; now: number }
       }
     >
       {failure && <StateLine mark="fail">{failure}</StateLine>}
+      {!failure && cleanupProvenance?.error && (
+        <StateLine mark="fail">It could not be cleaned up. {cleanupProvenance.error.message}</StateLine>
+      )}
       {text && (
         <>
           <DetailHeading title="Text">
