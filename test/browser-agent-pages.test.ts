@@ -34,6 +34,7 @@ const PAGES = {
   '/inner': `<title>Inner</title><div style="height:500px">Inside</div><p id=host></p><script>
     host.attachShadow({ mode: 'open' }).innerHTML = '<div><input aria-label=Deep><input type=file aria-label=File><button style="all:unset;display:block;width:8px;height:8px;background:red" aria-label=Tiny></button>In the shadow</div>';
     host.shadowRoot.querySelector('button').onclick = (event) => (window.hit = event.isTrusted)</script>`,
+  '/advertised': `${'<iframe srcdoc="Buy"></iframe>'.repeat(13)}<iframe srcdoc="<button onclick='parent.agreed = true'>Agree</button>"></iframe>`,
   '/account': `${LOG}<title>Account</title><a id=help href=#help>Help</a><input id=q name=q><input type=file>
     <button id=delete type=button onclick="note('deleted')" style="position:absolute;left:0;top:100px">Delete</button>`,
 };
@@ -242,6 +243,19 @@ test('references, pointer, uploads and captures reach into a shadow root in a fr
   expect([dominant.r > 200, dominant.g < 50]).toEqual([true, true]);
   expect(await use('screenshot', { ref: tiny?.['ref'] })).toMatchObject({ unchanged: true });
   expect(await use('screenshot', { fullPage: true })).toMatchObject({ height: 1_568, sourceWidth: expect.any(Number) });
+});
+
+test('what stands in the last of many frames is found and worked', async () => {
+  const { use, open, read } = conversation();
+  await open('/advertised');
+  const snapshot = await use('snapshot');
+  expect([rowsOf(snapshot), snapshot['unread']]).toEqual([
+    [],
+    expect.stringContaining('up to number 14, and those from 12 on'),
+  ]);
+  const [agree] = rowsOf(await use('snapshot', { frame: 14 }));
+  expect(await use('click', { ref: agree?.['ref'] })).toMatchObject({ clicked: true, label: 'Agree' });
+  expect(await read('agreed')).toBe(true);
 });
 
 test('on a handed page nothing harmful happens without an approval of that very control', async () => {

@@ -11,7 +11,6 @@ import { agentSelector, frameNumber } from './tool-input.ts';
 export const PAGE_GONE = 'The browser page is no longer available';
 export const BROWSER_WAIT_MAX_TIMEOUT_MS = 30_000;
 const ANSWER_TIMEOUT_MS = BROWSER_WAIT_MAX_TIMEOUT_MS + 5_000;
-const MAX_AGENT_FRAMES = 12;
 const MAX_AGENT_FRAME_DEPTH = 8;
 const pageScripts = pageBundle('agent-page-scripts');
 
@@ -40,7 +39,6 @@ export class AgentDocument {
     return view
       .frames()
       .filter((frame) => frame === view.mainFrame || (!frame.detached && depthOf(frame) < MAX_AGENT_FRAME_DEPTH))
-      .slice(0, MAX_AGENT_FRAMES)
       .map((frame, index) => new AgentDocument(view, frame, index));
   }
 

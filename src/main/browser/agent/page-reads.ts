@@ -10,6 +10,8 @@ import { fitSnapshot, type Snapshot } from './snapshot-fitting.ts';
 import { agentBoundedNumber, agentSelector, optionalText } from './tool-input.ts';
 
 const MAX_TEXT_CHARS = 40_000;
+/** Each takes a script of its own, and many a page has dozens for what it advertises. */
+const MAX_READ_FRAMES = 12;
 const MAX_FRAME_ELEMENTS = 150;
 const MAX_FRAME_TEXT = 6_000;
 const MAX_QUERY_HTML_CHARS = 20_000;
@@ -28,12 +30,14 @@ export async function readSnapshot(view: View, input: UnknownRecord): Promise<Un
   const maxText = input['text'] === false ? 0 : agentBoundedNumber(input['maxText'], 20_000, 0, MAX_TEXT_CHARS);
   const { frame: only } = input;
   const documents = typeof only === 'number' ? [AgentDocument.named(view, { frame: only })] : AgentDocument.allOf(view);
+  const unread = new Set(documents);
   let own: UnknownRecord = {};
   const elements: unknown[] = [];
   const frames: UnknownRecord[] = [];
   for (const document of documents) {
     const remaining = maxElements - elements.length;
-    if (remaining === 0) break;
+    if (remaining === 0 || documents.length - unread.size === MAX_READ_FRAMES) break;
+    unread.delete(document);
     const { index: frame, mention } = document;
     const { url, name } = document.frame;
     try {
@@ -50,6 +54,7 @@ export async function readSnapshot(view: View, input: UnknownRecord): Promise<Un
         url: textOf(report, 'url') ?? url,
         title: textOf(report, 'title') ?? '',
         ...(text && { text }),
+        ...((report['truncated'] === true || text?.length === MAX_FRAME_TEXT) && { truncated: true }),
       };
       frames.push({ frame, url, name, elements: rows.length, ...(frame && embedded) });
       if (frame === 0) own = report;
@@ -59,8 +64,17 @@ export async function readSnapshot(view: View, input: UnknownRecord): Promise<Un
   }
   const whole: Snapshot = { ...own, count: elements.length, elements, frames };
   const { snapshot, omitted } = fitSnapshot(whole);
-  return { snapshot, ...(omitted && { omitted, narrow: NARROW }), detail: SNAPSHOT_DETAIL };
+  const [next] = unread;
+  return {
+    snapshot,
+    ...(omitted && { omitted, narrow: NARROW }),
+    ...(next && { unread: unreadSentence(next.index, documents.length - 1) }),
+    detail: SNAPSHOT_DETAIL,
+  };
 }
+
+const unreadSentence = (first: number, last: number): string =>
+  `This page has frames up to number ${last}, and those from ${first} on were not read. Pass frame with its number to read one.`;
 
 export async function readQuery(view: View, input: UnknownRecord): Promise<UnknownRecord> {
   const ref = optionalText(input['ref']);
