@@ -92,7 +92,7 @@ export function filmAnswers(): Handlers {
     'video:preview': () => undefined,
     'video:stopEditing': () => undefined,
     'video:jobs': () => [],
-    'video:latestExport': () => '.tdl/work/video-exports/billing/billing.mp4',
+    'video:latestExport': () => Date.UTC(2024, 4, 6, 12),
     'video:waveform': () => null,
   };
 }

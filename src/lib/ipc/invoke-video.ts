@@ -31,8 +31,8 @@ export const invokeVideoContract = {
   'video:jobs': channel<(projectId: string, threadId: string) => VideoJobRecord[]>(),
   'video:cancel': channel<(projectId: string, threadId: string, jobId: string) => void>(),
   'video:export': channel<OnFilm<[], VideoJobRecord>>(),
-  /** Relative to the checkout that holds the film. */
-  'video:latestExport': channel<OnFilm<[], string | null>>(),
+  /** When it was made. */
+  'video:latestExport': channel<OnFilm<[], number | null>>(),
   /** A picture as a data URL; null without sound. */
   'video:waveform': channel<OnFilm<[source: string, offset: number, duration: number], string | null>>(),
 };

@@ -11,7 +11,8 @@ import { keyOfWork, type WorkPlace } from '../studio/work-history.ts';
 import { Decide, Frame, Page } from '../ui/patterns/frame.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
-import { atTime } from '../ui/times.ts';
+import { atTime, dayAndTime } from '../ui/times.ts';
+import { useNow } from '../ui/use-now.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { ExportDialog, useExport } from './export-dialog.tsx';
 import { FilmActions } from './film-actions.ts';
@@ -84,9 +85,13 @@ function Opened({ place, film, state }: { place: WorkPlace; film: FilmEdit; stat
   };
   const enable = (): void => void notices.attempt(() => film.enable());
   const show = useCallback(() => film.show(), [film]);
+  const now = useNow(null);
   const facts = [
     savedAt !== null && `Saved ${atTime(savedAt)}`,
-    job?.state === 'running' ? `exporting, ${Math.round(job.progress * 100)}%` : latest && 'exported',
+    job?.state === 'running'
+      ? `exporting, ${Math.round(job.progress * 100)}%`
+      : // What was changed since is not in it.
+        latest && `exported ${dayAndTime(latest, now)}`,
   ].filter(Boolean);
   return (
     <FilmView place={place} onShown={show}>

@@ -23,10 +23,10 @@ export function workFolderName(jobId: string): string {
   return `${WORK_PREFIX}${process.pid}.${jobId}`;
 }
 
-export async function findExport(placement: AuthoredWorkPlacement): Promise<string | null> {
-  const file = videoExportFile(placement);
-  const info = await stat(join(placement.root.path, file)).catch(() => undefined);
-  return info?.isFile() ? join(file) : null;
+/** When the export that is there was made. */
+export async function exportMadeAt(placement: AuthoredWorkPlacement): Promise<number | null> {
+  const info = await stat(join(placement.root.path, videoExportFile(placement))).catch(() => undefined);
+  return info?.isFile() ? info.mtimeMs : null;
 }
 
 /** An app that was killed has left them. Each instance makes one export at a time, and this one may make none now. */

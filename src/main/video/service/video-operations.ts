@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import {
   choiceSchema,
   flagSchema,
@@ -206,7 +207,7 @@ export function videoOperations(service: VideoStudioService): {
     async write(input, owner) {
       const name = folderOf(input);
       const { document } = await service.read(owner, name);
-      const changed = { ...document, ...givenMembers(input['document']) };
+      const changed = { ...document, ...givenMembers(input['document'], document) };
       if (typeof input['srt'] === 'string') changed.captions = parseVideoSrt(input['srt']);
       if (changed.edit && changed.captions.length > 0) videoTrackFor(changed.edit, 'caption');
       return briefly(await service.save(owner, name, changed, input['revision'], 'agent'));
@@ -290,10 +291,18 @@ const WRITABLE = [
   'audioTracks',
 ] as const satisfies readonly (keyof VideoStudioDocument)[];
 
-/** What is wrong in them is found when the whole document is checked. */
-function givenMembers(value: unknown): Partial<VideoStudioDocument> {
-  const given = typeof value === 'object' && value !== null ? value : {};
-  return Object.fromEntries(Object.entries(given).filter(([name]) => WRITABLE.some((member) => member === name)));
+/** What is wrong in them is found when the whole document is checked. Others may only come along as they are. */
+function givenMembers(value: unknown, document: VideoStudioDocument): Partial<VideoStudioDocument> {
+  const now: Partial<Record<string, unknown>> = { ...document };
+  const isWritable = (name: string): boolean => WRITABLE.some((member) => member === name);
+  const given = Object.entries(typeof value === 'object' && value !== null ? value : {});
+  const refused = given.find(([name, member]) => !isWritable(name) && !isDeepStrictEqual(member, now[name]));
+  // Left out in silence, it would be taken for done.
+  if (refused)
+    throw new Error(
+      `This changes no "${refused[0]}", only ${WRITABLE.join(', ')}. The timeline is changed with the edit operation.`,
+    );
+  return Object.fromEntries(given.filter(([name]) => isWritable(name)));
 }
 
 /** The agent knows what it has written. */

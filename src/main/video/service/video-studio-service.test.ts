@@ -7,6 +7,7 @@ import { newVideoEditClip } from '../../../lib/video/edit-model.ts';
 import { OUTDATED_FILM, validateVideoStudio } from '../../../lib/video/studio-document.ts';
 import { exportFolderOf, workFolderName } from '../jobs/export-files.ts';
 import type { Video } from '../video.ts';
+import { videoOperations } from './video-operations.ts';
 import { VideoStudioService } from './video-studio-service.ts';
 
 const owner = { projectId: 'p', threadId: 't' };
@@ -27,7 +28,9 @@ beforeAll(async () => {
       directoryPreviews: { changed: { add: nothing }, expectWrites: nothing },
       broadcast: nothing,
     },
-    studio: { work: { sessions: { place: async () => place }, histories: { history: nothing } } },
+    studio: {
+      work: { sessions: { place: async () => place }, histories: { history: nothing, historyCapability: nothing } },
+    },
   } as unknown as Video);
 });
 afterAll(() => rm(root, { recursive: true }));
@@ -61,6 +64,16 @@ it('lets one of two saves win, and keeps a film that has lost a file in the hand
   expect(cut).toMatchObject({ document: { edit: { clips: [] } }, manifest: { audioPolicy: 'silent' } });
   const unknown = { ...edit, assets: [sound, { ...sound, id: 'b', source: 'b.wav' }] };
   await expect(save(validateVideoStudio({ edit: unknown }), cut.revision)).rejects.toThrow('"b.wav" does not exist.');
+});
+
+it('refuses an agent’s change that it would not write, and takes the document as it was read', async () => {
+  const { execute } = videoOperations(service);
+  const { document, revision } = await service.read(owner, 'film');
+  const write = (changes: object) =>
+    execute('write', { directory: 'film', revision, document: { ...document, ...changes } }, owner);
+  await expect(write({ edit: { ...document.edit, duration: 9 } })).rejects.toThrow('This changes no "edit"');
+  await write({ captionStyle: 'karaoke' });
+  expect((await service.read(owner, 'film')).document.captionStyle).toBe('karaoke');
 });
 
 it('clears away exports that were cut off, and leaves one that another instance is making', async () => {

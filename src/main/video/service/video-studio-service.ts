@@ -12,7 +12,7 @@ import { readCompositionManifest } from '../../design/roots/work-folders.ts';
 import { readVideoStudio, writeVideoStudio } from '../document/studio-file.ts';
 import { videoFile } from '../files/video-paths.ts';
 import { VideoEditorService } from '../editor/video-editor-service.ts';
-import { exportFolderOf, findExport, removeAbandonedExports } from '../jobs/export-files.ts';
+import { exportFolderOf, exportMadeAt, removeAbandonedExports } from '../jobs/export-files.ts';
 import { VideoJobs } from '../jobs/video-jobs.ts';
 import { VideoFramePreview } from '../render/frame-preview.ts';
 import { VIDEO_RUNTIME_FILE, VideoRuntimeInstaller } from '../render/install-runtime.ts';
@@ -73,11 +73,11 @@ export class VideoStudioService {
     }
   }
 
-  /** Relative to the checkout that holds the film. */
-  async latestExport(owner: FilmOwner, directory: string): Promise<string | null> {
+  /** When it was made. */
+  async latestExport(owner: FilmOwner, directory: string): Promise<number | null> {
     const { placement } = await this.folder(owner, directory);
     await removeAbandonedExports(join(placement.root.path, exportFolderOf(placement)), () => !this.jobs.isBusy());
-    return findExport(placement);
+    return exportMadeAt(placement);
   }
 
   async dispose(): Promise<void> {
