@@ -10,9 +10,10 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { Mark } from '../ui/mark.tsx';
-import { FailedAnswer, StateLine } from '../ui/state-line.tsx';
+import { FailedAnswer } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { AddMemoryDialog } from './add-memory-dialog.tsx';
+import { MemoryOffLine } from './memory-off-line.tsx';
 import { placeName } from './memory-words.ts';
 import { rememberedOf } from './remembered.ts';
 
@@ -48,18 +49,7 @@ export function ContextMemory({ thread }: { thread: Thread }) {
             Add
           </button>
         </div>
-        {!isOn && (
-          <StateLine
-            mark="stop"
-            action={
-              <button type="button" className="quiet" onClick={() => navigation.openSettings('memory', 'learning')}>
-                Switch on
-              </button>
-            }
-          >
-            Agents are told nothing of it here.
-          </StateLine>
-        )}
+        {!isOn && <MemoryOffLine>Agents are told nothing of it here.</MemoryOffLine>}
         {kept?.failure !== undefined && <FailedAnswer of={kept} />}
         {isOn && kept?.value && entries.length + offers.length === 0 && (
           <p className="dim">Nothing yet. What you want every time is offered here once you have said it.</p>

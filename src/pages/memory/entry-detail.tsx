@@ -3,6 +3,7 @@ import { MEMORY_LIMITS, type MemoryEntry, type MemoryProposal } from '../../lib/
 import { SavedField } from '../settings/saved-field.tsx';
 import { Setting } from '../settings/setting.tsx';
 import { TextSetting } from '../settings/text-setting.tsx';
+import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Detail, DetailHeading } from '../ui/patterns/frame.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -11,7 +12,8 @@ import { Pick } from '../ui/pick.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { moment } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
-import { CATEGORIES, placeChoices, placeKey, placeName, PRIORITIES } from './memory-words.ts';
+import { MemoryOffLine } from './memory-off-line.tsx';
+import { CATEGORIES, isToldAnywhere, placeChoices, placeKey, placeName, PRIORITIES } from './memory-words.ts';
 import { rememberedOf } from './remembered.ts';
 
 export function EntryDetail({ entry }: { entry: MemoryEntry }) {
@@ -22,6 +24,7 @@ export function EntryDetail({ entry }: { entry: MemoryEntry }) {
   const change = (fields: Partial<MemoryEntry>) => void workspace.notices.attempt(() => save(fields));
   const { label, content, enabled, category, priority, source, createdAt, modelKeys = [] } = entry;
   const places = placeChoices(workspace, entry);
+  const config = useStore(workspace.settings.config)?.memory;
   const remove = () =>
     workspace.asked.set({
       title: `Forget “${label}”?`,
@@ -45,6 +48,9 @@ export function EntryDetail({ entry }: { entry: MemoryEntry }) {
         </>
       }
     >
+      {config && !isToldAnywhere(entry, config) && (
+        <MemoryOffLine>Agents are told nothing of it, since remembering is switched off there.</MemoryOffLine>
+      )}
       <DetailHeading title="What agents are told" />
       <div className="memory-words">
         <TextSetting

@@ -1,5 +1,7 @@
 import { memoryPlaceOf, memoryScopeKey } from '../../lib/memory/memory-scopes.ts';
 import type { MemoryCategory, MemoryEntry, MemoryOwners, MemoryPriority, MemoryScope } from '../../lib/types/memory.ts';
+import type { MemorySettings } from '../../lib/types/app-config.ts';
+import { INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import type { Workspace } from '../state/workspace.ts';
 
 export const PRIORITIES: readonly { value: MemoryPriority; label: string }[] = [
@@ -18,6 +20,17 @@ export const CATEGORIES: readonly { value: MemoryCategory; label: string }[] = [
 ];
 
 type Placed = MemoryOwners & { scopes: readonly MemoryScope[] };
+
+/** Chats outside projects have a switch of their own. */
+export function isToldAnywhere(
+  { scopes, projectId }: Placed,
+  { enabled, chatEnabled }: Pick<MemorySettings, 'enabled' | 'chatEnabled'>,
+): boolean {
+  if (memoryPlaceOf(scopes)) return projectId === INBOX_PROJECT_ID ? chatEnabled : enabled;
+  const isFor = (isChat: boolean): boolean =>
+    scopes.length === 0 || scopes.some((scope) => (scope === 'chat') === isChat);
+  return (enabled && isFor(false)) || (chatEnabled && isFor(true));
+}
 
 const AUDIENCE_NAMES: Readonly<Record<string, string>> = {
   '': 'everywhere',
