@@ -140,6 +140,8 @@ test('a person browses in the dock: links, wheel, keys, lists, dates, files, ale
   await page.getByText('refused the connection').waitFor();
   // The page had the keyboard, and is gone.
   await page.locator('.stage').getByRole('button', { name: 'Reload' }).and(page.locator(':focus')).waitFor();
+  await browser.go(site.origin.replace('http:', 'https:'));
+  await page.getByText('did not answer with a secure connection').waitFor();
   await browser.go(`${site.origin}/nothing`);
   await page.getByText('answered with 404 Not Found').waitFor();
   await browser.go('file:///etc/passwd');

@@ -161,7 +161,9 @@ const NETWORK_REASONS: readonly (readonly [RegExp, string])[] = [
   [/INTERNET_DISCONNECTED/, 'cannot be reached, because this computer is offline.'],
   [/TIMED_OUT/, 'took too long to answer.'],
   [/CAPTIVE_PORTAL/, `is out of reach until you sign in to this network: ${FIND_SIGN_IN}.`],
-  [/CERT_|SSL_/, 'could not prove who it is, so nothing was loaded.'],
+  [/CLIENT_AUTH/, 'wants a certificate of yours, and got none that it accepts.'],
+  [/CERT_/, 'could not prove who it is, so nothing was loaded.'],
+  [/SSL_/, 'did not answer with a secure connection. Perhaps its address begins with http:// instead of https://.'],
 ];
 
 function failureSentence({ kind, code, description }: BrowserLoadError, site: string): string {

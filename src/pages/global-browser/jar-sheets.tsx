@@ -120,7 +120,7 @@ function boxMenu(workspace: Workspace, box: GlobalBrowserBox): MenuEntry[] {
       workspace,
       'Delete',
       `Delete the ${name} box?`,
-      'Its tabs close everywhere. Its sign-ins, history and bookmarks go for good.',
+      'Its tabs close and its downloads stop everywhere. Its sign-ins, history and bookmarks go for good.',
       () => deleteBox(workspace, id),
     );
   return [

@@ -1,6 +1,7 @@
 import { partitionOf } from '../../../lib/browser/partitions.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { BrowserJar, SiteDataScope } from '../../../lib/types/browser/browser.ts';
+import { GLOBAL_BROWSER_PROJECT_ID } from '../../../lib/types/thread.ts';
 import type { Point } from '../../../lib/windows/view-layers.ts';
 import type { PopupMenuItem } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';
@@ -85,8 +86,11 @@ async function confirmAndClearSiteData(
   }
 }
 
-function scopedDetail({ boxId, boxName }: SiteMenuSubject, { detail }: SiteMenuAction): string {
-  if (boxId === null) return detail;
+function scopedDetail({ projectId, boxId, boxName }: SiteMenuSubject, { detail }: SiteMenuAction): string {
+  if (boxId === null)
+    return projectId === GLOBAL_BROWSER_PROJECT_ID
+      ? `${detail} Only the global browser is cleared, also for tabs of your projects that share its data. Boxes keep theirs.`
+      : `${detail} Only this project's browser is cleared: boxes, other projects and the global browser keep theirs.`;
   const jar = boxName ? `the ${boxName} box` : 'this box';
   return `${detail} Only ${jar} is cleared, and a box is one jar for the whole profile, so every thread and the global browser using it lose this too.`;
 }
