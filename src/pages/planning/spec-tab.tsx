@@ -7,6 +7,7 @@ import {
   type SpecContextReference,
   type SpecSection,
 } from '../../lib/types/planning/spec.ts';
+import type { PrdDocument } from '../../lib/types/planning/prd.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Document } from '../ui/patterns/document.tsx';
@@ -120,10 +121,21 @@ export function SpecTab({ thread, planned, spec }: { thread: Thread; planned: Pl
 
 const CONTEXT_NAMES = { project_file: 'File', project_rule: 'Rule', attachment: 'Attached', memory: 'Memory' } as const;
 
+/** What a version was made from, where nothing else was named for it. */
+function sourceOf({ provenance }: EngineeringSpec, prd: PrdDocument | null): string {
+  const { source, importedFilename, parentVersion, brainstormId, createdAt } = provenance;
+  if (source === 'markdown_import') return `The file ${importedFilename}.`;
+  if (source === 'manual') return parentVersion ? `Version ${parentVersion}, with your changes.` : 'Your own words.';
+  const hasPrd = prd?.finalizedAt !== undefined && prd.finalizedAt <= createdAt;
+  if (hasPrd) return brainstormId ? 'The PRD and the Brainstorm.' : 'The PRD.';
+  if (brainstormId) return 'The Brainstorm.';
+  return parentVersion ? `Version ${parentVersion} and the conversation.` : 'The conversation alone.';
+}
+
 /** Files, rules and memories that whoever writes the specification reads first. */
 function WrittenFrom({
   spec,
-  planned: { prd, brainstorm },
+  planned: { prd },
   work,
   isOpen,
 }: {
@@ -167,9 +179,7 @@ function WrittenFrom({
           />
         )}
       </div>
-      {!context.length && (
-        <p className="none">{prd ? 'The PRD.' : brainstorm ? 'The Brainstorm.' : 'The conversation alone.'}</p>
-      )}
+      {!context.length && <p className="none">{sourceOf(spec, prd)}</p>}
       {context.map((reference) => {
         const { type, label, path, content } = reference;
         const [name = label, ...folders] = (path ?? label).split('/').toReversed();
