@@ -99,8 +99,8 @@ function Connection({
   return (
     <div className="setting" title={label}>
       <Mark
-        name={!isRead || isLinked ? 'done' : 'fail'}
-        label={isLinked ? 'Connected' : utility ? 'Switched off' : 'Not connected'}
+        name={isLinked ? 'done' : isRead ? 'fail' : 'todo'}
+        label={isLinked ? 'Connected' : utility ? 'Switched off' : isRead ? 'Not connected' : 'Not known yet'}
       />
       <div>
         <b>{label}</b>
