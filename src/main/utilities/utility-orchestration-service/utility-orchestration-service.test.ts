@@ -177,6 +177,7 @@ test('a search ranks by words, then by the project, and offers nothing that the 
   expect(await post('/search', { query: 'DEPLOY' })).toMatchObject({ ...named('Deploy', 'Charts'), fallback: false });
   expect(await post('/search', { query: 'worktree', limit: 1.7 })).toMatchObject({
     ...named('Sveltejs'),
+    notShown: 3,
     matchType: 'candidates',
   });
   expect(await post('/search', { kinds: ['image_descriptor'] })).toMatchObject({ notFound: true, matchType: 'none' });

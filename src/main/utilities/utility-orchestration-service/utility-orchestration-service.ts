@@ -13,6 +13,7 @@ import {
   TOOL_LIST_ROUTE,
   TOOL_REVIEW_ROUTE,
 } from '../../../lib/gateway/bridge.ts';
+import { errorText } from '../../../lib/error-text.ts';
 import { GATEWAY_TOOLS, initialGatewayTools, isGatewayToolGranted } from '../../../lib/gateway/gateway-tools.ts';
 import type { GatewayToolDefinition } from '../../../lib/gateway/tool-definition.ts';
 import type { ResolvedUtility, Utility, UtilityGatewayEndpoint } from '../../../lib/types/utility.ts';
@@ -21,6 +22,7 @@ import type { VantleUtilityTurn } from '../../../lib/vantles/utility-turn.ts';
 import { Logger, type Log } from '../../base/logger.ts';
 import { entryUrl } from '../../entry-url.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
+import { noticeOnce } from '../../storage/unheard-notices.ts';
 import type { UtilityRegistryService } from '../registry/utility-registry-service.ts';
 import { byId, type ComputerUseSource, EligibleUtilities, releaseUtility, renewUtility } from './eligible-utilities.ts';
 import { type Audit, createAudit } from './gateway-audit.ts';
@@ -152,6 +154,11 @@ export class UtilityOrchestrationService {
       this.#eligibility.resolveEligibleUtilities(request).catch((error: unknown) => {
         // A registry that cannot be read costs the turn its utilities, not its life.
         this.#log.error('A turn starts without utilities:', error);
+        noticeOnce({
+          id: 'utilities:unread',
+          type: 'error',
+          message: `Your agents work without your utilities: ${errorText(error)}`,
+        });
         return [...(request.turnUtilities ?? [])];
       }),
       this.#banks.loadThreadBank(request.threadId),

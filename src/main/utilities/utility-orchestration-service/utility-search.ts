@@ -40,19 +40,26 @@ export async function searchTurnUtilities(
   const notFound = ranked.length === 0;
   const fallback = !notFound && matches.length === 0;
   const matchType = notFound ? 'none' : fallback ? 'candidates' : 'direct';
-  const utilities = (fallback ? ranked : matches)
-    .slice(0, limit)
-    .map(({ utility: { id, name, kind, description } }) => ({
-      id,
-      name,
-      kind,
-      description,
-      active: turn.activated.has(id),
-      banked: turn.bank.has(id),
-    }));
+  const found = fallback ? ranked : matches;
+  const utilities = found.slice(0, limit).map(({ utility: { id, name, kind, description } }) => ({
+    id,
+    name,
+    kind,
+    description,
+    active: turn.activated.has(id),
+    banked: turn.bank.has(id),
+  }));
 
   turn.searched = true;
   const resultIds = utilities.map(({ id }) => id);
   await audit(turn, 'utility.searched', { query, fallback, notFound, matchType, resultIds });
-  return { utilities, fallback, notFound, matchType, ...(fallback && { message: FALLBACK_MESSAGE }) };
+  const notShown = found.length - utilities.length;
+  return {
+    utilities,
+    ...(notShown > 0 && { notShown }),
+    fallback,
+    notFound,
+    matchType,
+    ...(fallback && { message: FALLBACK_MESSAGE }),
+  };
 }

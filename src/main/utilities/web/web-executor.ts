@@ -8,6 +8,8 @@ import { webSourceIndex } from './web-output.ts';
 import { executeWebTool } from './web-providers.ts';
 import { WEB_SCHEMAS } from './web-schemas.ts';
 
+const CUT_TO_FIT = 'Cut short: the conversation has no room for the whole answer.';
+
 /** Serves the utilities of the kinds `web_search` and `web_fetch`. The kind decides what a call does, not its operation. */
 export function webExecutor(resolveSecret: (ref: string) => Promise<string>): UtilityExecutor {
   return {
@@ -54,8 +56,9 @@ function withinContext(text: string, { selectedModelInputTokens, composedTurnTok
     turnTokens: composedTurnTokens,
   };
   const result = budgetToolResult(text, budget);
-  const sources = result.truncated ? webSourceIndex(text) : '';
-  return sources === '' ? result : budgetToolResult(`${sources}\n\n${text}`, budget);
+  if (!result.truncated) return result;
+  const head = [CUT_TO_FIT, webSourceIndex(text)].filter(Boolean);
+  return budgetToolResult([...head, text].join('\n\n'), budget);
 }
 
 function webUtility(utility: Utility) {

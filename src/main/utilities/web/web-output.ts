@@ -4,6 +4,8 @@ import { isRecord } from '../../../lib/validation.ts';
 import { listOf, textOf } from '../../../lib/wire-readers.ts';
 
 export const WEB_MAX_RESULT_TEXT = 100_000;
+/** Ends a text that goes on at its source. */
+export const CUT_MARK = ' [cut short]';
 
 export interface WebSearchResult {
   title: string;
@@ -20,7 +22,7 @@ export interface WebPage {
   statusCode?: number;
 }
 
-export type WebOutput = { query: string; results: WebSearchResult[] } | { pages: WebPage[] };
+export type WebOutput = { query: string; note?: string; results: WebSearchResult[] } | { pages: WebPage[] };
 
 /** Every source is cut to one common length, so that the text stays JSON and no source is lost. */
 export function serializeBoundedWebOutput(output: WebOutput): string {
@@ -38,14 +40,15 @@ export function serializeBoundedWebOutput(output: WebOutput): string {
 
 export function serializeWebOutputWithPerSourceLimit(output: WebOutput, limit: number): string {
   if ('pages' in output) {
-    const pages = output.pages.map((page) => ({ ...page, content: cutText(page.content, limit) }));
+    const pages = output.pages.map((page) => ({ ...page, content: cutText(page.content, limit, CUT_MARK) }));
     return JSON.stringify({ pages }, null, 2);
   }
   const results = output.results.map((result) => {
     const description = cutText(result.description, limit);
-    return { ...result, description, content: result.content && cutText(result.content, limit - description.length) };
+    const content = result.content && cutText(result.content, limit - description.length, CUT_MARK);
+    return { ...result, description, content };
   });
-  return JSON.stringify({ query: output.query, results }, null, 2);
+  return JSON.stringify({ ...output, results }, null, 2);
 }
 
 /** The numbered sources of a result; empty when it names none. */

@@ -32,33 +32,45 @@ test.for([
   {
     provider: 'exa',
     answer: { results: [7, { url: URL_A, highlights: ['best'], text: 'all', title: null }] },
-    sent: { line: 'POST /search', headers: { 'x-api-key': 'e' }, body: { query: 'q', numResults: 5, country: 'de' } },
+    sent: {
+      line: 'POST /search',
+      headers: { 'x-api-key': 'e' },
+      body: { query: 'q', numResults: 5, country: 'de', startPublishedDate: '2025' },
+    },
     found: { title: '', url: URL_A, description: 'best', content: 'all' },
+    note: undefined,
   },
   {
     provider: 'firecrawl',
     answer: { data: [{ url: URL_A, title: 'A', description: 'd', metadata: { date: '2025' } }] },
     sent: { line: 'POST /v1/search', headers: { authorization: 'Bearer f' }, body: { query: 'q', limit: 5 } },
     found: { title: 'A', url: URL_A, description: 'd', publishedDate: '2025' },
+    note: 'Firecrawl searches without regard to dates: these results may be from any time.',
   },
   {
     provider: 'brave',
     answer: { web: { results: [{ url: URL_A, title: 'A', published_date: '2025' }] } },
     sent: { line: 'GET /res/v1/web/search?q=q&count=5&country=de', headers: { 'x-subscription-token': 'b' } },
     found: { title: 'A', url: URL_A, description: '', publishedDate: '2025' },
+    note: 'Brave searches without regard to dates: these results may be from any time.',
   },
-] as const)('a search through $provider comes back in the one shape', async ({ provider, answer, sent, found }) => {
-  const { result, requests } = await call('web_search', { provider }, { query: ' q ', country: 'de' }, answer);
-  expect(requests).toMatchObject([sent]);
-  expect(result).toBe(JSON.stringify({ query: 'q', results: [found] }, null, 2));
-});
+] as const)(
+  'a search through $provider comes back in the one shape',
+  async ({ provider, answer, sent, found, note }) => {
+    const input = { query: ' q ', country: 'de', startDate: '2025' };
+    const { result, requests } = await call('web_search', { provider }, input, answer);
+    expect(requests).toMatchObject([sent]);
+    expect(result).toBe(JSON.stringify({ query: 'q', note, results: [found] }, null, 2));
+  },
+);
 
-test('long pages are cut to one length, and none is lost', async () => {
+test('long pages are cut to one length and say so, and none is lost', async () => {
   const urls = [URL_A, 'https://b.test/'];
   const answer = { data: { markdown: '"'.repeat(150_000), metadata: { title: 'Long' } } };
   const { result } = await call('web_fetch', { provider: 'firecrawl' }, { urls }, answer);
   expect(result.length).toBeGreaterThan(99_990);
   expect(result.length).toBeLessThanOrEqual(100_000);
+  expect(result.match(/\[cut short\]"\n/g)).toHaveLength(2);
   expect(webSourceIndex(result)).toBe(`Sources:\n1. Long   ${urls[0]}\n2. Long   ${urls[1]}`);
 });
 

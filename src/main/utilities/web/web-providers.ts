@@ -6,7 +6,13 @@ import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { fetchBounded } from '../../base/fetch-bounded.ts';
-import { serializeBoundedWebOutput, WEB_MAX_RESULT_TEXT, type WebPage, type WebSearchResult } from './web-output.ts';
+import {
+  CUT_MARK,
+  serializeBoundedWebOutput,
+  WEB_MAX_RESULT_TEXT,
+  type WebPage,
+  type WebSearchResult,
+} from './web-output.ts';
 import { parseWebToolInput, type WebFetchInput, type WebKind, type WebSearchInput } from './web-tool-input.ts';
 
 const WEB_TIMEOUT_MS = 30_000;
@@ -24,6 +30,7 @@ interface Adapter {
   label: string;
   address: string;
   headers(key: string): Record<string, string>;
+  knowsDates?: boolean;
   search(ask: Ask, input: WebSearchInput): Promise<WebSearchResult[]>;
   fetch?(ask: Ask, input: WebFetchInput): Promise<WebPage[]>;
 }
@@ -33,6 +40,7 @@ const BUILT_IN_ADAPTERS: Readonly<Record<BuiltInProvider, Adapter>> = {
     label: 'Exa',
     address: 'https://api.exa.ai',
     headers: (key) => ({ 'content-type': 'application/json', 'x-api-key': key }),
+    knowsDates: true,
     async search(ask, { query, count, country, startDate, endDate }) {
       const answer = await ask('/search', {
         query,
@@ -127,7 +135,7 @@ export async function executeWebTool(
       'Content-Type': 'application/json',
       ...resolveEnvironmentReferences(config.headers ?? {}, environment),
     };
-    return cutText((await fetchWebRequest(endpoint, headers, input, signal)).text, WEB_MAX_RESULT_TEXT);
+    return cutText((await fetchWebRequest(endpoint, headers, input, signal)).text, WEB_MAX_RESULT_TEXT, CUT_MARK);
   }
   const adapter = BUILT_IN_ADAPTERS[provider];
   const ask: Ask = async (path, body) => {
@@ -141,8 +149,14 @@ export async function executeWebTool(
     const answer = parseJson(text);
     return isRecord(answer) ? answer : {};
   };
-  if ('query' in input)
-    return serializeBoundedWebOutput({ query: input.query, results: await adapter.search(ask, input) });
+  if ('query' in input) {
+    const { query, startDate, endDate } = input;
+    const note =
+      !adapter.knowsDates && (startDate ?? endDate)
+        ? `${adapter.label} searches without regard to dates: these results may be from any time.`
+        : undefined;
+    return serializeBoundedWebOutput({ query, note, results: await adapter.search(ask, input) });
+  }
   if (!adapter.fetch) throw new Error(`The ${adapter.label} web tool provider only supports search`);
   return serializeBoundedWebOutput({ pages: await adapter.fetch(ask, input) });
 }

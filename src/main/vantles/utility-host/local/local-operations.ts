@@ -46,14 +46,18 @@ export const searchVantleUtilities: Operation = async (turn, input) => {
   if (turn.hasRelay && (listed.length === 0 || matches.length === 0)) return FORWARD;
   const notFound = listed.length === 0;
   const fallback = !notFound && matches.length === 0;
+  const found = fallback ? listed : matches;
+  const utilities = found.slice(0, limit).map(({ utility: { id, name, kind, description } }) => ({
+    id,
+    name,
+    kind,
+    description,
+    active: turn.utilities.get(id)?.isActive === true,
+  }));
+  const notShown = found.length - utilities.length;
   return {
-    utilities: (fallback ? listed : matches).slice(0, limit).map(({ utility: { id, name, kind, description } }) => ({
-      id,
-      name,
-      kind,
-      description,
-      active: turn.utilities.get(id)?.isActive === true,
-    })),
+    utilities,
+    ...(notShown > 0 && { notShown }),
     fallback,
     notFound,
     matchType: notFound ? 'none' : fallback ? 'candidates' : 'direct',
