@@ -71,11 +71,11 @@ test('a replaced key is followed, a foreign one said once, and a missing keychai
 
   safeStorage.key = 3;
   await expect(fixture.open({ app: 'Other' }).resolve(ref)).rejects.toThrow(
-    'was written by App 1 (shipped build) on linux and cannot be decrypted by Other 1',
+    'another key than the one it was written with, or what is stored of it is damaged. It was written by App 1 (shipped build) on linux.',
   );
   await expect(secrets.resolve(ref)).rejects.toThrow(VaultCiphertextUnreadableError);
-  await expect(secrets.resolve(ref)).rejects.toThrow('The keyring key was replaced');
-  expect(said).toHaveBeenCalledTimes(2);
+  await expect(secrets.resolve(ref)).rejects.toThrow('Enter it again');
+  expect(said).toHaveBeenCalledOnce();
   await secrets.save('again', ref);
   expect(await secrets.resolve(ref)).toBe('again');
   expect(recovered).toHaveBeenCalledTimes(1);

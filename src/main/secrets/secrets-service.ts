@@ -20,7 +20,7 @@ export interface SafeStorage {
   decrypt(bytes: Uint8Array): Promise<{ text: string; reencrypt: boolean }>;
 }
 
-/** The build that wrote a record: the key belongs to the application's name. */
+/** The build that wrote a record. */
 export interface SecretWriter {
   app: string;
   version: string;
@@ -142,7 +142,7 @@ export class SecretsService {
       .catch((cause: unknown) => {
         // Nothing is wrong with the record.
         if (cause instanceof KeychainClosedError) throw new VaultUnavailableError(cause);
-        const error = new VaultCiphertextUnreadableError(describeUnreadableRecord(ref, record.writer, this.#writer), {
+        const error = new VaultCiphertextUnreadableError(describeUnreadableRecord(ref, record), {
           cause,
         });
         reportRepeatedFailure(incidentOf(ref), error);
@@ -243,17 +243,10 @@ function incidentOf(ref: string): string {
   return `Credential "${ref}" could not be read`;
 }
 
-export function describeUnreadableRecord(
-  ref: string,
-  writer: SecretWriter | undefined,
-  current: SecretWriter | undefined,
-): string {
-  const currentName = current ? `${current.app} ${current.version} (${current.build} build)` : 'this launch';
-  if (writer && (writer.app !== current?.app || writer.build !== current.build)) {
-    return `Credential "${ref}" was written by ${writer.app} ${writer.version} (${writer.build} build) on ${writer.platform} and cannot be decrypted by ${currentName}: the OS keyring key is derived from the app name, so a build that reports a different name holds a different key. Store the credential again from this build.`;
-  }
+/** A key that was replaced and a damaged record look the same. */
+function describeUnreadableRecord(ref: string, { label = ref, writer }: VaultRecord): string {
   const author = writer
-    ? `It was written by ${writer.app} ${writer.version} (${writer.build} build).`
-    : 'It carries no author, so it predates writer identity.';
-  return `Credential "${ref}" exists but ${currentName} cannot decrypt it with this device's OS keyring key. ${author} The keyring key was replaced, or another build wrote the record. Store the credential again to repair it.`;
+    ? ` It was written by ${writer.app} ${writer.version} (${writer.build} build) on ${writer.platform}.`
+    : '';
+  return `The secret "${label}" can't be read: this computer's keychain holds another key than the one it was written with, or what is stored of it is damaged.${author} Enter it again.`;
 }
