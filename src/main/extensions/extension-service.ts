@@ -165,15 +165,17 @@ export class BrowserExtensionService {
       extensionId,
       this.environment.nativeHosts,
       (delivery) => void this.bridge(projectId, boxId, extensionId)?.push(delivery),
-      (application) => this.#warnForNow(extensionId, `Its companion program "${application}" does not answer.`),
+      (application, isSilent) =>
+        this.#warnWhile(isSilent, extensionId, `Its companion program "${application}" does not answer.`),
     );
   }
 
-  /** Until the app ends. */
-  #warnForNow(extensionId: string, warning: string): void {
+  /** No longer than until the app ends. */
+  #warnWhile(isTrue: boolean, extensionId: string, warning: string): void {
     const warnings = this.#runtimeWarnings.getOrInsertComputed(extensionId, () => new Set());
-    if (warnings.has(warning)) return;
-    warnings.add(warning);
+    if (warnings.has(warning) === isTrue) return;
+    if (isTrue) warnings.add(warning);
+    else warnings.delete(warning);
     this.publish();
   }
 

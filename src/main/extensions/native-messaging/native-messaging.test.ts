@@ -92,7 +92,8 @@ test('an extension talks to its host, and hears why it ended', async () => {
   manifest(0, 'com.host', {});
   manifest(0, 'com.gone', { path: 'gone.js' });
   const heard: BridgeCommand[] = [];
-  const messaging = new BrowserExtensionNativeMessaging(ID, options, (delivery) => heard.push(delivery), vi.fn());
+  const silence = vi.fn<(application: string, isSilent: boolean) => void>();
+  const messaging = new BrowserExtensionNativeMessaging(ID, options, (delivery) => heard.push(delivery), silence);
   onTestFinished(() => messaging.dispose());
   const connect = async (application = 'com.host'): Promise<string> => {
     await messaging.connect(heard.length + 1, application);
@@ -116,6 +117,16 @@ test('an extension talks to its host, and hears why it ended', async () => {
     await expect.poll(() => messages().slice(before)).toEqual(answers);
   }
   messaging.disconnect(port);
+
+  const slow = await connect();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  messaging.post(slow, 'silence');
+  vi.advanceTimersByTime(15_000);
+  vi.useRealTimers();
+  expect(silence).toHaveBeenLastCalledWith('com.host', true);
+  messaging.post(slow, 'unlocked');
+  await expect.poll(() => silence.mock.lastCall).toEqual(['com.host', false]);
+  messaging.disconnect(slow);
 
   for (const [order, reason] of [
     ['fail', 'the host exited with code 3: locked'],

@@ -28,7 +28,7 @@ export class BrowserExtensionNativeMessaging {
   readonly #origin: string;
   readonly #options: NativeHostLookupOptions;
   readonly #deliver: (delivery: NativeDelivery) => void;
-  readonly #reportSilentHost: (application: string) => void;
+  readonly #reportSilence: (application: string, isSilent: boolean) => void;
   readonly #ports = new Map<string, NativePort>();
   /** Grows with each `dispose`: what was being looked up before is not started after. */
   #generation = 0;
@@ -37,12 +37,12 @@ export class BrowserExtensionNativeMessaging {
     extensionId: string,
     options: NativeHostLookupOptions,
     deliver: (delivery: NativeDelivery) => void,
-    reportSilentHost: (application: string) => void,
+    reportSilence: (application: string, isSilent: boolean) => void,
   ) {
     this.#origin = `chrome-extension://${extensionId}/`;
     this.#options = options;
     this.#deliver = deliver;
-    this.#reportSilentHost = reportSilentHost;
+    this.#reportSilence = reportSilence;
   }
 
   handle(request: NativeMessagingRequest): void {
@@ -87,7 +87,7 @@ export class BrowserExtensionNativeMessaging {
       this.#ended(portId, 'the message could not be sent to the host');
       port.host.kill();
     } else if (!port.hasSpoken)
-      port.silence ??= setTimeout(() => this.#reportSilentHost(port.application), SILENT_AFTER_MS).unref();
+      port.silence ??= setTimeout(() => this.#reportSilence(port.application, true), SILENT_AFTER_MS).unref();
   }
 
   disconnect(portId: string): void {
@@ -103,6 +103,8 @@ export class BrowserExtensionNativeMessaging {
   #heard(portId: string, message: unknown): void {
     const port = this.#ports.get(portId);
     if (!port) return;
+    // It may only have been slow, as while it asks for a password.
+    if (!port.hasSpoken) this.#reportSilence(port.application, false);
     port.hasSpoken = true;
     clearTimeout(port.silence);
     traceNativeMessage('from host', port.application, message);
