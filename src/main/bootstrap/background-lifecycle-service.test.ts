@@ -257,6 +257,14 @@ test('the menu follows an update that was asked for there', async () => {
   if (typeof item === 'object') item.click?.();
   expect(line()).toEqual({ label: 'Checking for Updates…' });
   changed(idle);
-  expect(notices).toMatchObject([{ title: 'Reroruv is up to date', body: 'You are on the latest version (1.2.3).' }]);
+  // A download that was asked for here may end without a window, too.
+  if (typeof item === 'object') item.click?.();
+  changed({ ...idle, state: 'downloading', availableVersion: '1.2.4' });
+  changed({ ...idle, state: 'error', availableVersion: '1.2.4', errorMessage: 'The disk is full.' });
+  expect(notices).toMatchObject([
+    { title: 'The update was not installed', body: 'It failed before.' },
+    { title: 'Reroruv is up to date', body: 'You are on the latest version (1.2.3).' },
+    { title: 'The update was not installed', body: 'The disk is full.' },
+  ]);
   service.stop();
 });

@@ -52,8 +52,12 @@ export class UpdateItem {
     } catch (error) {
       Logger.error('An update from the menu of the icon failed', error);
       this.#requested = false;
-      this.#changed();
     }
+    // It may have changed nothing, and told of nothing. An idle one may only be about to look.
+    const status = updater.status();
+    if (status.state !== 'idle') return this.#statusChanged(status);
+    this.#status = status;
+    this.#changed();
   }
 
   describe(): MenuItem {
@@ -82,23 +86,27 @@ export class UpdateItem {
   }
 
   #statusChanged(status: BackgroundUpdaterStatus): void {
-    const before = this.#status?.state;
+    const wasChecking = this.#status?.state === 'checking';
     this.#status = status;
-    if (this.#requested && status.state !== 'checking') {
-      this.#requested = false;
-      if (before === 'checking' && status.state === 'idle' && status.availableVersion === undefined) {
-        this.#notify(
-          `${APP_NAME} is up to date`,
-          `You are on the latest version (${status.currentVersion ?? 'unknown'}).`,
-        );
-      } else if (status.state === 'error') {
-        this.#notify('Update check failed', status.errorMessage ?? 'The update could not be completed.');
-      }
-    }
+    if (this.#requested && status.state !== 'checking') this.#tellEnd(status, wasChecking);
     this.#changed();
   }
 
+  /** A download or an install goes on without a word, and ends with the new version or with the reason why not. */
+  #tellEnd(status: BackgroundUpdaterStatus, wasChecking: boolean): void {
+    const { state, availableVersion, currentVersion = 'unknown', blockedReason, errorMessage } = status;
+    if (state === 'error')
+      this.#notify(
+        availableVersion === undefined ? 'Update check failed' : 'The update was not installed',
+        errorMessage ?? 'The update could not be completed.',
+      );
+    else if (blockedReason !== undefined) this.#notify('The update was not installed', blockedReason);
+    else if (wasChecking && state === 'idle' && availableVersion === undefined)
+      this.#notify(`${APP_NAME} is up to date`, `You are on the latest version (${currentVersion}).`);
+  }
+
   #notify(title: string, body: string): void {
+    this.#requested = false;
     void this.#notifications.show({ title, body });
   }
 }
