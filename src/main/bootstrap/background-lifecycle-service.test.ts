@@ -100,6 +100,20 @@ test.each([
   life.service.stop();
 });
 
+test('whoever changes the start at sign-in hears that it failed, and why', async () => {
+  const { service, config, notices } = await setUp({
+    setLoginItem: () => Promise.reject(new Error("EROFS: read-only file system, open '/home/ada/app.desktop'")),
+  });
+  expect(config.launchAtLogin).toBe(true);
+  service.applyConfig({ ...config, backgroundWakeLeadMs: 1 });
+  service.applyConfig({ ...config, launchAtLogin: false });
+  await vi.waitFor(() => expect(notices).toHaveLength(1));
+  expect(notices).toMatchObject([
+    { title: 'Reroruv still starts when you sign in', body: expect.stringContaining('/home/ada/app.desktop') },
+  ]);
+  service.stop();
+});
+
 test('a launch that another program steers shows no icon', async () => {
   const { service, trays } = await setUp({ optedOut: true });
   expect([trays.length, service.shouldPark()]).toEqual([0, false]);

@@ -2,6 +2,8 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { APP_ID, APP_NAME } from '../../lib/brand.ts';
+import { errorText } from '../../lib/error-text.ts';
+import { systemFailuresInWords } from '../../lib/failure-words.ts';
 import type { AppConfig, BackgroundRole } from '../../lib/types/app-config.ts';
 import type { Windows } from '../../shell/index.ts';
 import type { MenuItem } from '../../shell/menu-item.ts';
@@ -134,8 +136,9 @@ export class BackgroundLifecycleService {
   }
 
   applyConfig(config: BackgroundSettings): void {
+    const before = this.#startsAtLogin;
     this.#config = config;
-    void this.#applyLoginItem();
+    void this.#applyLoginItem(this.#startsAtLogin !== before);
     this.#syncTray();
     this.#refreshBackstop();
     this.evaluateResidency();
@@ -253,11 +256,22 @@ export class BackgroundLifecycleService {
     ).unref();
   }
 
-  async #applyLoginItem(): Promise<void> {
+  get #startsAtLogin(): boolean {
+    return this.backgroundEnabled && this.#config.launchAtLogin;
+  }
+
+  /** Whoever has just changed it hears when that fails. */
+  async #applyLoginItem(isNews = false): Promise<void> {
+    const enabled = this.#startsAtLogin;
     try {
-      await this.#with.setLoginItem?.(this.backgroundEnabled && this.#config.launchAtLogin);
+      await this.#with.setLoginItem?.(enabled);
     } catch (error) {
       Logger.error('Could not apply the login item setting', error);
+      if (!isNews) return;
+      await this.#with.notifications.show({
+        title: `${APP_NAME} ${enabled ? 'will not start' : 'still starts'} when you sign in`,
+        body: systemFailuresInWords(errorText(error)),
+      });
     }
   }
 
