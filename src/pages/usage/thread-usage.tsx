@@ -62,7 +62,9 @@ function ModelLines({ usage }: { usage: HarnessUsage }) {
         <span className="dir">{[agent, thinkingLevel].filter(Boolean).join(', ')}</span>
       </span>
       <span className="fact">{tokensText(tokens.total || null)}</span>
-      <span className="fact cost">{costText(threadCost([{ ...usage, costUsd }]))}</span>
+      <span className="fact cost">
+        {costText(threadCost([{ ...usage, costUsd, ...(costUsd > 0 && { unavailableCostEvents: 0 }) }]))}
+      </span>
     </div>
   ));
 }
