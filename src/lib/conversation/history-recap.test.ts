@@ -59,6 +59,21 @@ test('a transcript tells who said what, without what only a harness was told or 
   expect(formatConversationTranscript([message('4', 4, [text('See'), picture, plain], sent)])).toBe(
     'USER: See\n\nAttached file: /home/a b/x.png\nAttached file: /home/100%.png',
   );
+  // A copied conversation holds only what its reader sees.
+  const reply: AgentPart = {
+    id: 'r',
+    messageID: 'm',
+    type: 'reply',
+    projectId: 'p',
+    threadId: 't',
+    title: 'Thread',
+    speakerName: 'Codex',
+    repliedMessageId: '3',
+    excerpt: 'Take the ferry.\nIt is free.',
+  };
+  expect(formatConversationTranscript([message('5', 5, [reply, text('Why?')])])).toBe(
+    'USER: The user answers these words of Codex:\n> Take the ferry.\n> It is free.\n\nWhy?',
+  );
 });
 
 test('a transcript that is too long loses what tools answered before any words, and says what it lacks', () => {

@@ -187,6 +187,10 @@ function messageContent(
   return [text, selections, text.includes(paths) ? '' : paths, attachedFiles(parts, text)].filter(Boolean).join('\n\n');
 }
 
+/** An agent has said much, and "Why this?" is about one piece of it. */
+export const answeredWords = ({ excerpt }: { excerpt: string }, whose = 'yours'): string =>
+  excerpt.trim() && `The user answers these words of ${whose}:\n${excerpt.trim().replace(/^/gm, '> ')}`;
+
 /** Another harness has not seen them, and can still read them where they lie. */
 export function attachedFiles(parts: readonly AgentPart[], text: string): string {
   return parts
@@ -206,6 +210,8 @@ function renderPart(part: AgentPart, maxResult?: number): string | undefined {
       return part.summary?.trim() ? `[Compacted conversation summary]\n${part.summary}` : undefined;
     case 'tool':
       return describeToolPart(part, maxResult);
+    case 'reply':
+      return `${answeredWords(part, part.speakerName)}\n`;
     case 'user-presentation':
       return [part.presentation.action, part.presentation.body].filter(Boolean).join('\n');
     case 'question': {

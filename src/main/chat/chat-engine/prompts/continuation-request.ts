@@ -1,4 +1,4 @@
-import { attachedFiles } from '../../../../lib/conversation/history-recap.ts';
+import { answeredWords, attachedFiles } from '../../../../lib/conversation/history-recap.ts';
 import { saidAt } from '../../../../lib/conversation/said-at.ts';
 import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import { bareToolName, isQuestionToolName } from '../../../../lib/conversation/tool-names.ts';
@@ -16,7 +16,6 @@ import {
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { cutText } from '../../../../lib/text-bounds.ts';
-import { answeredWords } from './prompt-context.ts';
 import { isActivityOnly, isAgentsWork, visibleAnswer } from '../turns/turn-boundaries.ts';
 
 export interface ContinuationRequest {

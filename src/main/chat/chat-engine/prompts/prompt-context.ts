@@ -9,10 +9,6 @@ export interface PromptContextInput {
   assignmentContext?: string | undefined;
 }
 
-/** The agent has said much, and "Why this?" is about one piece of it. */
-export const answeredWords = ({ excerpt }: { excerpt: string }): string =>
-  excerpt.trim() && `The user answers these words of yours:\n${excerpt.trim().replace(/^/gm, '> ')}`;
-
 /** What the user pointed at, for the agent alone. */
 export function promptContextText({
   promptContext,

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { fileParts } from '../../../../lib/conversation/file-parts.ts';
+import { answeredWords } from '../../../../lib/conversation/history-recap.ts';
 import { messageId } from '../../../../lib/ids.ts';
 import { cutText } from '../../../../lib/text-bounds.ts';
 import type { AgentMessage, ReplyPart } from '../../../../lib/types/agent-message.ts';
@@ -9,7 +10,6 @@ import { assertRecord, validateBoundedString, validateEntityId } from '../../../
 import { validatePromptAttachments } from '../../../ipc/validation/prompt-attachments.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { validateMessageDetails } from '../prompts/message-details.ts';
-import { answeredWords } from '../prompts/prompt-context.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { validateMessageId } from '../threads/chat-engine-threads-delete.ts';
 
