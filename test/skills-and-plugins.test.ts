@@ -172,6 +172,7 @@ A = "1"
         '{\n  // mine\n  "mcp": { "wiki": { "type": "local", "command": ["old", "a"] } }\n}\n',
       'ledger-api/.mcp.json':
         '{"mcpServers":{"tracker":{"command":"old","env":{"TOKEN":"t-4711"}},"kept":{"command":"k"}}}',
+      'ledger-api/.pi/mcp.json': '{"mcpServers":{"lost":{"command":"l"},}}',
       '.claude/skills/changelog/SKILL.md': skillText('changelog', 'Newest first.'),
     });
     const run = async (program: string, ...args: string[]) => {
@@ -198,6 +199,13 @@ A = "1"
     await context.getByRole('button', { name: 'Not loaded tracker' }).click();
     await page.getByRole('heading', { name: 'tracker' }).waitFor();
     expect(await page.content()).not.toContain('t-4711');
+
+    await context.getByRole('button', { name: 'mcp.json' }).click();
+    await page.getByText('This file is no valid JSON').waitFor();
+    await app.screenshot('harness-file-broken');
+    home.write({ 'ledger-api/.pi/mcp.json': '{"mcpServers":{"lost":{"command":"l"}}}' });
+    await press(page, 'Try again');
+    await context.getByRole('button', { name: 'lost' }).waitFor();
 
     for (const name of ['tracker', 'wiki', 'files']) {
       await page.getByRole('region', { name: 'Utilities' }).getByRole('button', { name }).click();

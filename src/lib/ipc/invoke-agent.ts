@@ -5,7 +5,7 @@ import type { DelegatedAttention } from '../types/delegated-attention.ts';
 import type { DirectReply } from '../types/direct-reply.ts';
 import type { HarnessRestartResult, ModelContext, PromptAttachment, ScopedHarnessCommand } from '../types/driver.ts';
 import type {
-  CapabilityLists,
+  AllCapabilities,
   CapabilitySource,
   ContextCapabilities,
   McpServerContent,
@@ -227,7 +227,7 @@ export const invokeAgentContract = {
     >(),
   'capabilities:listContext':
     channel<(projectId: string, threadId: string, harnessId?: string) => ContextCapabilities>(),
-  'capabilities:listAll': channel<() => CapabilityLists>(),
+  'capabilities:listAll': channel<() => AllCapabilities>(),
   'capabilities:readSkill': channel<(source: CapabilitySource) => SkillDocument | null>(),
   'capabilities:updateSkill': channel<(source: CapabilitySource, instructions: string) => boolean>(),
   'capabilities:deleteSkill': channel<(source: CapabilitySource) => boolean>(),

@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { DEFAULT_AGENT_ID, PI_AGENT_ID } from '../../lib/agents.ts';
 import { applicationAgentTools } from '../../lib/planning/application-tools.ts';
-import type { CapabilityEntry, CapabilityLists, ContextCapabilities } from '../../lib/types/tools/capability.ts';
+import type { AllCapabilities, CapabilityEntry, ContextCapabilities } from '../../lib/types/tools/capability.ts';
 import type { Utility } from '../../lib/types/utility.ts';
 import { validateBoundedString, validateEntityId } from '../../lib/validation.ts';
 import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
@@ -51,17 +51,19 @@ export function serveCapabilityLists(core: Core, { registry, gateway }: Pick<Uti
     };
   }
 
-  async function listAllCapabilities(): Promise<CapabilityLists> {
+  async function listAllCapabilities(): Promise<AllCapabilities> {
     const projects = projectManager.listProjects().filter(hasFolderHere);
     const accounts = await accountRegistry.list(PI_AGENT_ID).catch(() => []);
     const piFolders = accounts.map(
       (account) => accountRegistry.environment(account)['PI_CODING_AGENT_DIR']?.trim() ?? '',
     );
-    const [found, ofPi] = await Promise.all([
+    const agentFolders = [join(homedir(), '.pi/agent'), ...piFolders.filter(Boolean)];
+    const [found, ofPi, brokenFiles] = await Promise.all([
       discovery.discoverAll(projects),
-      discovery.discoverPiMcp([join(homedir(), '.pi/agent'), ...piFolders.filter(Boolean)], projects),
+      discovery.discoverPiMcp(agentFolders, projects),
+      discovery.findBrokenFiles(agentFolders, projects),
     ]);
-    return { mcp: [...found.mcp, ...ofPi], skill: found.skill };
+    return { mcp: [...found.mcp, ...ofPi], skill: found.skill, brokenFiles };
   }
 
   ipc.handle('capabilities:listTools', (_, projectId, harnessId, providerId, modelId, force) =>

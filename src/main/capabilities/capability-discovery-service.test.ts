@@ -50,7 +50,13 @@ test('a skill of one harness is hidden from the others, level by level, unless i
     ['linked', undefined, undefined],
     ['deploy', undefined, 'p'],
   ]);
+  home.write({ '.cursor/mcp.json': '', '.claude.json': '{"mcpServers":{},}' });
+  project.write({ '.pi/mcp.json': '{' });
   const agent = join(home.path, '.pi/agent');
+  expect(await discovery.findBrokenFiles([agent], [{ id: 'p', path: project.path }])).toEqual([
+    join(home.path, '.claude.json'),
+    join(project.path, '.pi/mcp.json'),
+  ]);
   expect(await discovery.discoverPiMcp([agent, agent], [])).toMatchObject([
     { harnessId: 'pi', detail: 'http · https://docs.test/mcp?token=[REDACTED]' },
   ]);

@@ -99,6 +99,21 @@ export class CapabilityDiscoveryService {
     return lists.flat();
   }
 
+  async findBrokenFiles(agentDirectories: readonly string[], projects: readonly ProjectFolder[]): Promise<string[]> {
+    const formats = new Map<string, McpFileFormat>();
+    for (const { globalConfigPaths, projectConfigPaths, mcpFormat } of HARNESS_SPECS) {
+      for (const file of globalConfigPaths) formats.set(join(this.#home.root, file), mcpFormat);
+      for (const { path } of projects) for (const file of projectConfigPaths) formats.set(join(path, file), mcpFormat);
+    }
+    for (const folder of [...agentDirectories, ...projects.map(({ path }) => join(path, '.pi'))])
+      formats.set(join(folder, PI_MCP_FILE), 'mcpServers');
+    const { isBrokenMcpFile } = await mcpFiles();
+    const broken = await Promise.all(
+      [...formats].map(async ([path, format]) => (isBrokenMcpFile(format, (await readText(path)) ?? '') ? path : [])),
+    );
+    return broken.flat();
+  }
+
   async harnessSkillClaims(projectPath: string): Promise<SkillClaims> {
     const [claims, ofProject] = await Promise.all([this.#claims(this.#home), this.#claims(projectLevel(projectPath))]);
     for (const [name, claimants] of ofProject) claims.set(name, claimants.union(claims.get(name) ?? new Set()));

@@ -16,6 +16,10 @@ export function parseMcpFileEntries(format: McpFileFormat, raw: string): McpServ
     : parseMcpServersJson(parseMcpDocument(format, raw), format);
 }
 
+/** Whoever wrote it meant something by it. */
+export const isBrokenMcpFile = (format: McpFileFormat, raw: string): boolean =>
+  format !== 'codex-toml' && raw.trim() !== '' && parseMcpDocument(format, raw) === undefined;
+
 export function parseMcpFile({ format, serverName }: Server, raw: string): McpServerEntry | null {
   return parseMcpFileEntries(format, raw).find(({ name }) => name === serverName) ?? null;
 }

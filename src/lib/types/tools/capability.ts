@@ -39,6 +39,11 @@ export interface CapabilityLists {
   skill: CapabilityEntry[];
 }
 
+export interface AllCapabilities extends CapabilityLists {
+  /** Configuration files that are no valid JSON: no list has the servers in them. */
+  brokenFiles: string[];
+}
+
 export interface SkillDocument {
   name: string;
   description: string;
