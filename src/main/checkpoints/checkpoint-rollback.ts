@@ -13,7 +13,7 @@ import { systemFailuresInWords } from '../../lib/failure-words.ts';
 import type { RestoreProgress, Standing } from '../git/change-tracking-service.ts';
 import { CheckpointSafetyError } from '../git/checkpoint-errors.ts';
 import { isBinary } from '../git/file-capture.ts';
-import { stagedAsTheyStand, unstage } from '../git/staged-versions.ts';
+import { stagedVersionsOf, unstage } from '../git/staged-versions.ts';
 import { bringBackStash } from '../git/used-stashes.ts';
 import { getScopeRootPath } from '../base/config-root.ts';
 import { isInside } from '../base/contained-path.ts';
@@ -194,7 +194,8 @@ export async function restore(
   /** From another disk, a large file comes back as a new one. */
   const ended = () => afterRestore(Object.keys(replaced).length > 0 ? { ...record, replaced } : record, side, restored);
   // The next commit would take in what is undone.
-  const staged = side === 'before' ? await stagedAsTheyStand(projectRoot, moving).catch(() => []) : [];
+  const staged =
+    side === 'before' ? await stagedVersionsOf(projectRoot, moving, (path) => !wanted[path]).catch(() => []) : [];
   try {
     if (side === 'before') await tracker.restoreBefore(at(wanted), at(present), undefined, progress);
     else await tracker.restoreAfter(at(present), at(wanted), undefined, progress);

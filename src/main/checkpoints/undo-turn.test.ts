@@ -215,9 +215,17 @@ test('what is undone is not in the next commit, though it was staged', async () 
   git('commit', '-qm', 'Start');
   write({ 'mine.txt': 'M' });
   git('add', '.');
-  const turn = await work('message', { '*.txt': 'A', 'gone.txt': undefined, 'new.txt': 'n', 'mine.txt': 'theirs' });
+  const turn = await work('message', {
+    '*.txt': 'A',
+    'gone.txt': undefined,
+    'new.txt': 'n',
+    'moved.txt': 'g+',
+    'mine.txt': 'theirs',
+  });
   write({ 'later.txt': 'L' });
   git('add', '*.txt', 'gone.txt', 'new.txt', 'later.txt', ':!mine.txt');
+  // Its agent renamed a file with git, and wrote on in it.
+  git('update-index', '--add', '--cacheinfo', `100644,${git('rev-parse', 'HEAD:gone.txt').trim()},moved.txt`);
   // An editor beside it looks at what has changed.
   write({ '.git/index.lock': '' });
   setTimeout(() => write({ '.git/index.lock': undefined }), 400);

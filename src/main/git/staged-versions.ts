@@ -2,8 +2,15 @@ import { detectOpenWork } from './engine/git-status.ts';
 import { GitClient } from './engine/git-client.ts';
 import { gitFolderAround } from './git-folder.ts';
 
-/** Those of the files that are staged as they stand there now. */
-export async function stagedAsTheyStand(folder: string, paths: readonly string[]): Promise<string[]> {
+/**
+ * Those of the files that are staged as they stand there now, and of those that will be gone each that is staged at all: an
+ * earlier version of them, such as that of a renamed file, is no choice of the user's.
+ */
+export async function stagedVersionsOf(
+  folder: string,
+  paths: readonly string[],
+  isLeaving: (path: string) => boolean,
+): Promise<string[]> {
   if (!(await gitFolderAround(folder))) return [];
   const git = new GitClient(folder);
   const differing = async (...sides: string[]) =>
@@ -14,7 +21,7 @@ export async function stagedAsTheyStand(folder: string, paths: readonly string[]
   const chosen = paths.filter((path) => staged.has(path) || settled?.has(path));
   if (chosen.length === 0) return [];
   const changedSince = await differing();
-  return chosen.filter((path) => !changedSince.has(path));
+  return chosen.filter((path) => isLeaving(path) || !changedSince.has(path));
 }
 
 /** Takes what was undone out of the next commit. In the middle of a merge, that holds its result, and conflicts are open again. */
