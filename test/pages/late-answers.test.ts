@@ -67,6 +67,24 @@ test.each<{ what: string; channel: string; ask: (page: Page) => Promise<unknown>
   expect(await page.getByRole('tab', { name: 'Git' }).getAttribute('aria-selected')).toBe('true');
 });
 
+test.each([
+  { key: 'F2', field: 'New name' },
+  { key: 'Control+l', field: 'Message' },
+])('a card that comes late takes nobody from the field that $key led to', async ({ key, field }) => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  await page.evaluate(() => standIn.held.set('thread:loadMessages', Promise.withResolvers()));
+  await page.keyboard.press('Control+j');
+  await page.getByRole('heading', { name: 'Upgrade Fastify' }).waitFor({ state: 'detached' });
+  await page.keyboard.press(key);
+  const reached = page.getByRole('textbox', { name: field, exact: true }).and(page.locator(':focus'));
+  await reached.waitFor();
+  await page.evaluate(() => standIn.held.get('thread:loadMessages')?.resolve());
+  await page.getByRole('main').locator('.card').first().waitFor();
+  await page.waitForTimeout(300);
+  expect(await reached.count()).toBe(1);
+});
+
 test('what is chosen in a thread that was opened while a new one is made is for that thread', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');

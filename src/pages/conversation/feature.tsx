@@ -55,7 +55,10 @@ export const conversation: Feature = {
       title: 'Write a message',
       keys: 'Mod L',
       when: showsConversation,
-      run: ({ composer }) => composer.current?.focus(),
+      run: ({ composer, navigation }) => {
+        navigation.writes();
+        composer.current?.focus();
+      },
     },
     {
       id: 'attach-files',

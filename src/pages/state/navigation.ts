@@ -121,8 +121,8 @@ export class Navigation {
   }
 
   openWaiting(threadId: string): void {
-    this.cardFocus.set(true);
     this.openThread(threadId);
+    this.cardFocus.set(true);
   }
 
   openThread(threadId: string | null): void {
@@ -252,7 +252,10 @@ export class Navigation {
     if (change.threadId !== undefined) this.dockFocus.set(false);
     // What closes, takes its seat or comes to stand behind a page by itself is no step of the reader's.
     const { sheet, palette, rail, dock } = change;
-    if (palette || [sheet, rail, dock].some((part) => part !== undefined)) this.#steps += 1;
+    if (palette || [sheet, rail, dock].some((part) => part !== undefined)) {
+      this.#steps += 1;
+      this.cardFocus.set(false);
+    }
     this.place.update((place) => ({ ...place, ...change }));
   }
 }
