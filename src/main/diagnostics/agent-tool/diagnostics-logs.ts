@@ -32,17 +32,20 @@ export async function readLog(
   root: string,
   requested: string,
   { level, limit = 100 }: { level?: string; limit?: number },
-): Promise<{ file: string; entries: LogEntry[]; truncated: boolean }> {
+): Promise<{ file: string; entries: LogEntry[]; truncated: boolean; note?: string }> {
   const file = await resolveReadableLogPath(root, requested);
   const { content, bytes } = (await readLogFileTail(file, MAX_LOG_READ_BYTES, root)) ?? { content: '', bytes: 0 };
-  const entries = content
+  const count = Math.min(Math.max(Math.trunc(limit), 1), MAX_LOG_ENTRIES);
+  const found = content
     .split('\n')
     .filter((line) => line.trim() !== '')
     .flatMap((line) => (file.endsWith('.jsonl') ? jsonEntry(line) : plainEntry(line)))
-    .filter((entry) => !level || entry.level === level.toLowerCase())
-    .slice(-Math.min(Math.max(Math.trunc(limit), 1), MAX_LOG_ENTRIES))
-    .map((entry) => ({ file, ...entry, message: cutText(redact(entry.message), MAX_LOG_ENTRY_LENGTH) }));
-  return { file, entries, truncated: bytes > MAX_LOG_READ_BYTES };
+    .filter((entry) => !level || entry.level === level.toLowerCase());
+  const entries = found
+    .slice(-count)
+    .map((entry) => ({ file, ...entry, message: cutText(redact(entry.message), MAX_LOG_ENTRY_LENGTH, '...') }));
+  const note = found.length > count ? `Only the latest ${count} of ${found.length} entries are listed.` : undefined;
+  return { file, entries, truncated: bytes > MAX_LOG_READ_BYTES, ...(note && { note }) };
 }
 
 async function resolveReadableLogPath(root: string, requested: string): Promise<string> {

@@ -82,6 +82,18 @@ test('threads are found and read, without the secrets in them', async () => {
   });
 });
 
+test('an agent hears of what it was not told', async () => {
+  const search = () => Promise.reject(new Error('disk I/O error'));
+  const service = new TdlDiagnosticsService({ database, configRoot, search });
+  expect(await service.runDiagnostics({ action: 'search_threads', query: 'invoice' })).toEqual({
+    threads: [],
+    note: 'What was said in threads could not be searched: disk I/O error',
+  });
+  expect(await ask('read_messages', { thread_id: 't-p', limit: 1 })).toMatchObject({
+    note: 'Older messages of this thread are left out.',
+  });
+});
+
 test('logs are read from their end, by day or from an old flat file', async () => {
   await expect(ask('read_log', { file: '2020-01-01/main.jsonl' })).rejects.toThrow('no day folders exist');
   mkdirSync(join(configRoot, 'logs/2020-01-02'), { recursive: true });
@@ -90,7 +102,10 @@ test('logs are read from their end, by day or from an old flat file', async () =
   expect(await ask('read_log', { file: 'main.jsonl', level: 'ERROR' })).toMatchObject({
     entries: [{ message: 'Bearer [REDACTED]' }],
   });
-  expect(await ask('read_log', { file: 'main.jsonl', limit: 0 })).toMatchObject({ entries: [{ message: 'fine' }] });
+  expect(await ask('read_log', { file: 'main.jsonl', limit: 0 })).toMatchObject({
+    entries: [{ message: 'fine' }],
+    note: 'Only the latest 1 of 2 entries are listed.',
+  });
   expect(await ask('read_log', { file: 'logs/2020-01-02/error.log' })).toMatchObject({ entries: [] });
   await expect(ask('read_log', { file: '2020-01-01/error.log' })).rejects.toThrow('Days on disk: 2020-01-02');
   for (const file of ['../config.json', '/main.jsonl', 'app.db'])

@@ -1,3 +1,4 @@
+import { errorText } from '../../../lib/error-text.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { redact } from '../../../lib/secrets/redaction.ts';
 import { projectGroupKind, threadMatchesSearchScope } from '../../../lib/search/thread-scope.ts';
@@ -24,6 +25,7 @@ const MAX_MESSAGES = 100;
 const MAX_MESSAGE_TEXT_LENGTH = 4_000;
 const MAX_ERROR_LENGTH = 500;
 const MAX_SCHEMA_TABLES = 200;
+const CUT = '... [truncated]';
 
 export type ThreadSearchProvider = (query: string, scope: ThreadSearchOptions) => Promise<ThreadSearchHit[]>;
 
@@ -63,7 +65,7 @@ export class TdlDiagnosticsService {
       case 'lookup_thread':
         return this.#lookupThread(requiredString(input['query'], 'query', 300));
       case 'search_threads':
-        return { threads: await this.#searchThreads(requiredString(input['query'], 'query', 300), searchScope(input)) };
+        return this.#searchThreads(requiredString(input['query'], 'query', 300), searchScope(input));
       case 'list_groups':
         return this.#listGroups(optionalString(input['project_id'], 128));
       case 'read_messages':
@@ -86,18 +88,27 @@ export class TdlDiagnosticsService {
 
   async #lookupThread(query: string) {
     const byId = await this.#threads.getViaWorker(query);
-    const threads = byId ? [byId] : (await this.#recent()).filter(({ title }) => sameText(title, query));
-    const summaries = await this.#summaries(threads.map((thread) => ({ thread })));
-    return { matchedThread: summaries[0] ?? null, candidates: byId ? [] : summaries };
+    if (byId) return { matchedThread: (await this.#summaries([{ thread: byId }]))[0], candidates: [] };
+    const recent = await this.#recent();
+    const threads = recent.filter(({ title }) => sameText(title, query));
+    const candidates = await this.#summaries(threads.map((thread) => ({ thread })));
+    return { matchedThread: candidates[0] ?? null, candidates, ...noteOf(leftOut(threads), titlesRead(recent)) };
   }
 
   async #searchThreads(query: string, scope: ThreadSearchOptions) {
-    let hits = await this.#options.search(query, scope).catch(() => []);
+    const notes: string[] = [];
+    let hits = await this.#options.search(query, scope).catch((error: unknown) => {
+      notes.push(`What was said in threads could not be searched: ${errorText(error)}`);
+      return [];
+    });
     if (hits.length === 0) {
-      const titled = (await this.#recent()).filter(({ title }) => title.toLowerCase().includes(query.toLowerCase()));
+      const recent = await this.#recent();
+      const titled = recent.filter(({ title }) => title.toLowerCase().includes(query.toLowerCase()));
       hits = titled.map((thread) => ({ kind: 'title', thread }));
+      notes.push(titlesRead(recent));
     }
-    return this.#summaries(hits.filter(({ thread }) => threadMatchesSearchScope(thread, scope)));
+    const found = hits.filter(({ thread }) => threadMatchesSearchScope(thread, scope));
+    return { threads: await this.#summaries(found), ...noteOf(leftOut(found), ...notes) };
   }
 
   async #listGroups(projectId: string) {
@@ -133,11 +144,15 @@ export class TdlDiagnosticsService {
     const page = new AgentMessageRepo(this.#options.database).loadPageByThread(threadId, undefined, count);
     const messages = page.messages.map(({ id, role, createdAt, parts, error, modelId, providerId }) => {
       const text = parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n');
-      const failure = error ? cutText(redact(error), MAX_ERROR_LENGTH) : undefined;
-      const shown = redact(cutText(text, MAX_MESSAGE_TEXT_LENGTH));
+      const failure = error ? cutText(redact(error), MAX_ERROR_LENGTH, CUT) : undefined;
+      const shown = redact(cutText(text, MAX_MESSAGE_TEXT_LENGTH, CUT));
       return { id, role, createdAt, text: shown, error: failure, modelId, providerId };
     });
-    return { threadId, messages: messages.filter(({ text, error }) => text.trim() !== '' || error) };
+    return {
+      threadId,
+      messages: messages.filter(({ text, error }) => text.trim() !== '' || error),
+      ...noteOf(page.hasOlder ? 'Older messages of this thread are left out.' : ''),
+    };
   }
 
   async #listSchema(table: string) {
@@ -196,6 +211,17 @@ export class TdlDiagnosticsService {
     if (!read.ok) throw new Error(read.error ?? 'The database did not answer');
     return read.rows;
   }
+}
+
+const leftOut = ({ length }: readonly unknown[]): string =>
+  length > MAX_THREAD_LIST_RESULTS ? `Only ${MAX_THREAD_LIST_RESULTS} of ${length} are listed.` : '';
+const titlesRead = ({ length }: readonly unknown[]): string =>
+  length === TITLE_MATCH_THREADS ? `Only the titles of the latest ${length} threads were looked at.` : '';
+
+/** What an agent would otherwise take for all there is. */
+function noteOf(...sentences: string[]): { note?: string } {
+  const note = sentences.filter(Boolean).join(' ');
+  return note ? { note } : {};
 }
 
 function searchScope(input: UnknownRecord): ThreadSearchOptions {
