@@ -55,6 +55,8 @@ export interface StorageClearance {
   target: StorageAreaId;
   freedBytes: number;
   removedFiles: number;
+  /** Why some of it is still there. */
+  error?: string;
 }
 
 export interface DatabaseCompaction {

@@ -1,5 +1,6 @@
 import { lstat, mkdir, realpath, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { errorText } from '../../lib/error-text.ts';
 import type { StorageAreaId, StorageClearance, StorageFolder, StorageUsage } from '../../lib/types/storage-area.ts';
 import { storageAreas } from './storage-areas.ts';
 import { measurePaths, walk } from './storage-measure.ts';
@@ -74,7 +75,11 @@ async function clearArea(root: string, target: string): Promise<StorageClearance
     if ((await lstat(path)).isDirectory()) folders.push(path);
   }
   const before = await measurePaths(paths);
-  for (const path of paths) await rm(path, { recursive: true, force: true, maxRetries: 2 }).catch(() => undefined);
+  let failure = '';
+  for (const path of paths)
+    await rm(path, { recursive: true, force: true, maxRetries: 2 }).catch((error: unknown) => {
+      failure = errorText(error);
+    });
   // What could not be removed has freed nothing.
   const after = await measurePaths(paths);
   // Whoever writes there at the moment expects its folder.
@@ -83,6 +88,7 @@ async function clearArea(root: string, target: string): Promise<StorageClearance
     target: area.id,
     freedBytes: Math.max(0, before.bytes - after.bytes),
     removedFiles: Math.max(0, before.files - after.files),
+    ...(failure && after.files > 0 && { error: `Some of it could not be deleted: ${failure}` }),
   };
 }
 

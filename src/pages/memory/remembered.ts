@@ -69,8 +69,12 @@ export class Remembered {
   }
 
   /** Answers what is remembered from now on. */
-  keep({ id, projectId }: MemoryProposal): Promise<MemoryEntry | null | undefined> {
-    return this.#change(() => this.#workspace.api.invoke('memory:approveProposal', id, projectId));
+  keep({ id, projectId }: MemoryProposal): Promise<MemoryEntry | undefined> {
+    return this.#change(async () => {
+      const kept = await this.#workspace.api.invoke('memory:approveProposal', id, projectId);
+      if (!kept) throw new Error('This offer has run out, or was answered elsewhere.');
+      return kept;
+    });
   }
 
   discard({ id, projectId }: MemoryProposal): Promise<boolean | undefined> {

@@ -38,12 +38,10 @@ function Areas() {
       const { freedBytes, error } =
         area.action === 'vacuum'
           ? await api.invoke('storageManager:vacuum')
-          : { ...(await api.invoke('storageManager:clear', area.id)), error: undefined };
-      if (error) throw new Error(error);
-      notices.add({
-        kind: 'info',
-        message: freedBytes ? `${size(freedBytes)} are free again.` : 'There was nothing to free.',
-      });
+          : await api.invoke('storageManager:clear', area.id);
+      const freed = freedBytes ? `${size(freedBytes)} are free again.` : '';
+      if (error) throw new Error(`${freed} ${error}`.trim());
+      notices.add({ kind: 'info', message: freed || 'There was nothing to free.' });
     });
     setBusy(null);
     setVersion((now) => now + 1);
