@@ -223,7 +223,7 @@ test('a new thread gets files of its own as it begins, and its message waits whe
   await open(page, 'Round invoice');
   await page.keyboard.press('Control+n');
   await page.getByRole('combobox', { name: 'Files' }).click();
-  await page.getByRole('option', { name: 'Own files' }).click();
+  await page.getByRole('option', { name: 'Without what is not committed: README.md' }).click();
   // What is chosen holds while nobody knows the project's branch, as after a start.
   const reads = (await callsOf(page, 'project:listBranches')).length;
   await page.evaluate(() => {

@@ -12,7 +12,7 @@ import type { EngineeringSpec } from '../../lib/types/planning/spec.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
-import { someOf } from '../scopes/scope-facts.ts';
+import { notCommittedIn, someOf } from '../scopes/scope-facts.ts';
 import { count } from '../ui/count.ts';
 import { unsavedWorkOf, versionOf } from '../state/unsaved.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -292,9 +292,7 @@ export class PlanWork {
     // A plan that was signed off before goes on where it was.
     if (buckets.some(({ id, root }) => id === scopeBucketId || (id === current && isManagedScopeRoot(root)))) return [];
     await scopes.readSource(projectId);
-    const files = scopes.sources.get().get(projectId)?.dirtyFiles ?? [];
-    // The app itself adds a line to the list of ignored files, and makes it where there is none.
-    return files.map((file) => file.replace(/^untracked: /, '')).filter((file) => file !== '.gitignore');
+    return notCommittedIn(scopes.sources.get().get(projectId));
   }
 
   stopAssignment(plan: AssignmentPlan): void {

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { ScopeBucket } from '../../lib/types/scope.ts';
 import type { AdoptableWorktreeInfo } from '../../lib/types/scope-worktree.ts';
 import { NoRepository } from './no-repository.tsx';
+import { notCommittedIn } from './scope-facts.ts';
 import type { NewWorktree } from './scopes.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -69,7 +70,7 @@ export function NewScope({
       const path = await api.invoke('dialog:pickFolder');
       if (path) setFound({ path, ...(await api.invoke('scope:worktree:detectAdoptable', projectId, path)) });
     });
-  const left = source?.dirtyFiles.length ?? 0;
+  const left = notCommittedIn(source).length;
 
   const submit = async (isShown: Shown) => {
     const options = scopes.usualWorktree(projectId);

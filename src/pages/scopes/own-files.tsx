@@ -9,6 +9,7 @@ import { unsavedWorkOf } from '../state/unsaved.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { Pick } from '../ui/pick.tsx';
 import { useUnsaved } from '../ui/use-unsaved.ts';
+import { notCommittedIn, someOf } from './scope-facts.ts';
 
 const CHOICES = [
   { value: 'shared', label: 'Shared files', note: 'The project’s folder, where other threads work, too' },
@@ -26,7 +27,8 @@ const canMove = ({ status, settings, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID, us
 
 /** Whether a new thread works beside the others or among them. */
 export function OwnFilesPick({ thread }: { thread: Thread }) {
-  const { projects } = useWorkspace();
+  const { projects, scopes } = useWorkspace();
+  const left = notCommittedIn(useSelected(scopes.sources, (sources) => sources.get(thread.projectId)));
   const branch = useSelected(projects.branches, (branches) => branches.get(thread.projectId));
   const { content, change } = useUnsaved<true>(keyOf(thread));
   // Its branch starts from the one that the project's folder is on. Once chosen, it holds while that isn't known, as after a start.
@@ -35,7 +37,12 @@ export function OwnFilesPick({ thread }: { thread: Thread }) {
   return (
     <Pick
       label="Files"
-      choices={CHOICES}
+      choices={CHOICES.map((choice) =>
+        choice.value === 'own' && left.length > 0
+          ? { ...choice, note: `${choice.note}. Without what is not committed: ${someOf(left)}` }
+          : choice,
+      )}
+      onOpen={() => void scopes.readSource(thread.projectId)}
       value={content ? 'own' : 'shared'}
       onChange={(files) => change(files === 'own' ? true : null)}
     >

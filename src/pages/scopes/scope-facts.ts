@@ -8,7 +8,11 @@ import {
   type ScopeWorktreeHealth,
   type SetupCommandSpec,
 } from '../../lib/types/scope.ts';
-import type { ScopeLifecycleSnapshot, WorktreeProgressEvent } from '../../lib/types/scope-worktree.ts';
+import type {
+  ScopeLifecycleSnapshot,
+  WorktreeProgressEvent,
+  WorktreeSourceInfo,
+} from '../../lib/types/scope-worktree.ts';
 import { type FilePlace, keyOfPlace } from '../state/file-place.ts';
 import { count } from '../ui/count.ts';
 import type { MarkName } from '../ui/mark.tsx';
@@ -120,6 +124,13 @@ export function someOf(files: readonly string[]): string {
   const more = files.length - MOST_FILES;
   return `${files.slice(0, MOST_FILES).join(', ')}${more > 0 ? ` and ${more} more` : ''}`;
 }
+
+/** The files whose newest state a work tree lacks that starts there. */
+export const notCommittedIn = (source: WorktreeSourceInfo | null | undefined): string[] =>
+  (source?.dirtyFiles ?? [])
+    .map((file) => file.replace(/^untracked: /, ''))
+    // The app itself adds a line to the list of ignored files, and makes it where there is none.
+    .filter((file) => file !== '.gitignore');
 
 /** Scopes without a work tree share the project's folder. */
 export function isSameFolder(boards: ReadonlyMap<string, ScopeBoard>, one: FilePlace, other: FilePlace): boolean {
