@@ -94,6 +94,9 @@ test('a conversation offers its follow-ups, and shows the questions of threads i
     standIn.emit('assistant:autoAnswersChanged', [{ ...answer, id: 'late', entries, at: Date.now() }]);
   });
   await page.getByRole('group', { name: 'Ran out' }).waitFor();
+  await page
+    .locator('body > .spoken', { hasText: 'Ran out: Which format? No answer in time' })
+    .waitFor({ state: 'attached' });
   await message(page).fill('As a table');
   await page.keyboard.press('Enter');
   await soon(() => callsOf(page, 'assistant:dismissAutoAnswer')).toEqual([['late']]);

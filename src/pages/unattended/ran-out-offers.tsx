@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -13,8 +14,13 @@ export function RanOutOffers({ thread }: { thread: Thread }) {
   const ranOut = useStore(workspace.waiting.ranOut).filter(({ threadId }) => threadId === thread.id);
   const when = useWhen();
   const [last] = ranOut;
+  const text = last && `${last.entries[0]?.prompt ?? 'A question'} ${decisionOf(last)}`;
+  const { notices } = workspace;
+  // It goes as the thread is left: whoever hears the window must have been told by then.
+  useEffect(() => {
+    if (text) notices.say(`Ran out: ${text}`, 'ran out');
+  }, [notices, text]);
   if (!last) return null;
-  const text = `${last.entries[0]?.prompt ?? 'A question'} ${decisionOf(last)}`;
   return (
     <div className="offer" role="group" aria-label="Ran out">
       <Mark name="stop" />
