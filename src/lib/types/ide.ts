@@ -154,6 +154,8 @@ export interface IdeAnswer {
   locations?: IdeLocation[];
   /** `grep`: there is more. */
   truncated?: boolean;
+  /** `grep`: larger files were too much to search. */
+  upToMegabytes?: number;
   /** `hover`, in Markdown */
   hover?: string;
   /** `capabilities` */

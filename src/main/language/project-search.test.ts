@@ -42,7 +42,7 @@ test('a match is shown and reached also far along its line, in the order of the 
     // Its one line is more than can be read, and hides nothing that smaller files hold.
     writeFileSync(join(folder, 'whole.json'), 'ubuntu'.padEnd(12_000_000));
     expect(await find('runs-on')).toMatchObject({ locations: [{ path: '.github/ci.yml' }], truncated: false });
-    expect(await find('ubuntu')).toMatchObject({ locations: [{ path: '.github/ci.yml' }], truncated: true });
+    expect(await find('ubuntu')).toMatchObject({ locations: [{ path: '.github/ci.yml' }], upToMegabytes: 2 });
     for (const name of ['log.csv', 'whole.json']) rmSync(join(folder, name));
     // A file that is full of it says that there is more.
     for (const [lines, truncated] of [

@@ -13,6 +13,7 @@ const TIMEOUT_MS = 5_000;
 const MAX_HITS = 200;
 const MAX_HITS_OF_FILE = 20;
 const MAX_PREVIEW = 240;
+const SMALL_MEGABYTES = 2;
 /** So much of a long line is shown before what was found in it, which a narrow list has to show, too. */
 const BEFORE_MATCH = 12;
 /** As names stand in a list of files. */
@@ -53,7 +54,7 @@ export async function grep(
   const whole = await search();
   // Large files may take all the time, and long lines all the room, before the small ones have their turn.
   const isCut = whole.end === 'timeout' || whole.end === 'limit';
-  const { end, code, stdout } = isCut ? await search('--max-filesize=2M') : whole;
+  const { end, code, stdout } = isCut ? await search(`--max-filesize=${SMALL_MEGABYTES}M`) : whole;
   if (end === 'failed') throw new Error(NO_RIPGREP);
   const hits = stdout
     .toString()
@@ -64,7 +65,11 @@ export async function grep(
   // One folder that cannot be read spoils nothing that was found elsewhere.
   if (end === 'exit' && (code ?? 0) > 1 && hits.length === 0) throw new Error('Project grep failed');
   const locations = hits.filter(({ path }, index) => hits[index - MAX_HITS_OF_FILE]?.path !== path).slice(0, MAX_HITS);
-  return { locations, truncated: isCut || end !== 'exit' || hits.length > locations.length };
+  return {
+    locations,
+    truncated: end !== 'exit' || hits.length > locations.length,
+    ...(isCut && { upToMegabytes: SMALL_MEGABYTES }),
+  };
 }
 
 function hitOf(line: string): IdeLocation | undefined {

@@ -58,14 +58,20 @@ export interface Found {
   /** Absent while it is looked for. */
   locations?: readonly IdeLocation[];
   truncated?: boolean;
+  upToMegabytes?: number | undefined;
   failure?: string;
 }
 
-const placesIn = ({ locations = [], truncated = false }: IdeAnswer) => ({ locations, truncated });
+const placesIn = ({ locations = [], truncated = false, upToMegabytes }: IdeAnswer) => ({
+  locations,
+  truncated,
+  upToMegabytes,
+});
 
-export function summaryOf({ title, locations, truncated }: Found): string {
-  if (locations?.length) return `${title}: ${truncated ? 'the first ' : ''}${count(locations.length, 'place')}`;
-  return `${title}: ${truncated ? 'the search took too long, and was ended' : 'nothing was found in this project'}.`;
+export function summaryOf({ title, locations, truncated, upToMegabytes }: Found): string {
+  const where = upToMegabytes === undefined ? '' : ` in files up to ${upToMegabytes} MB, larger ones were left out`;
+  if (locations?.length) return `${title}: ${truncated ? 'the first ' : ''}${count(locations.length, 'place')}${where}`;
+  return `${title}: ${truncated ? 'the search took too long, and was ended' : `nothing was found${where || ' in this project'}`}.`;
 }
 
 export interface Installing {
