@@ -60,6 +60,26 @@ test.each([
   expect(state(repo)).toEqual(state(twin));
 });
 
+test.each(['asked for', 'set up'])('a rebase that is %s takes along a commit that moves a submodule', async (how) => {
+  using place = repositories();
+  const { repo, at } = place;
+  const inner = TestRepository.create(at('repo/inner'));
+  inner.commit('Start', { a: '1' });
+  inner.publish(at('inner.git'));
+  repo.commit('Start', { '.gitmodules': `[submodule "inner"]\n\tpath = inner\n\turl = ${at('inner.git')}\n` });
+  const other = repo.publish(at('remote.git')).clone(at('other'));
+  other.commit('Theirs', { b: '' });
+  other.git('push', '-q');
+  const moved = inner.commit('Later', { a: '2' });
+  repo.commit('Ours');
+  repo.git('submodule', '--quiet', 'init');
+  repo.git('config', 'submodule.recurse', 'true');
+  repo.git('config', 'pull.rebase', 'true');
+  await (how === 'set up' ? git.pull(repo.path) : git.pullIntegrate(repo.path, { strategy: 'rebase' }));
+  expect([repo.subjects(), repo.status()]).toEqual([['Ours', 'Theirs', 'Start'], []]);
+  expect(repo.git('rev-parse', 'HEAD:inner')).toBe(moved);
+});
+
 test('a new branch has the name that people type, also when it comes from a file of a Mac', async () => {
   using place = repositories();
   const { repo } = place;

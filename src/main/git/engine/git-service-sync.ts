@@ -38,7 +38,7 @@ export class GitServiceSync {
         const rebases = await rebasesOnPull(git);
         await lookAhead(git, rebases);
         if (rebases) await refuseGivenUp(git);
-        await pullPastFiles(git, () => git.run('pull'));
+        await pullPastFiles(git, () => pullWithSubmodules((...options) => git.run('pull', ...options)));
       }),
     );
   }
@@ -55,7 +55,8 @@ export class GitServiceSync {
         await this.#core.enqueueRemote(projectPath, async () => {
           await lookAhead(client, strategy === 'rebase', ...source);
           if (strategy !== 'ff-only' && source.length === 0 && !leavesOut) await refuseGivenUp(client);
-          await pullPastFiles(client, () => stopOf(client, 'pull', PULL_FLAGS[strategy], ...source));
+          const pull = (...options: string[]) => stopOf(client, 'pull', PULL_FLAGS[strategy], ...options, ...source);
+          await pullPastFiles(client, () => pullWithSubmodules(pull));
         });
       } catch (error) {
         // A merge or a rebase would bring back what was given up here.
@@ -114,6 +115,16 @@ async function follow(git: GitClient, remote: string, branch: string): Promise<v
     await git.run('branch', `--set-upstream-to=refs/remotes/${remote}/${branch}`, branch);
   } catch (error) {
     Logger.info('A branch of a remote that refused a push could not be followed:', error);
+  }
+}
+
+/** Where submodules are set to follow a pull, it refuses to rebase a commit that moves one. A plain rebase does not. */
+async function pullWithSubmodules(pull: (...options: string[]) => Promise<unknown>): Promise<void> {
+  try {
+    await pull();
+  } catch (error) {
+    if (!errorText(error).includes('cannot rebase with locally recorded submodule modifications')) throw error;
+    await pull('--no-recurse-submodules');
   }
 }
 
