@@ -1,5 +1,6 @@
 import { callPanel } from '../dock/dock-focus.ts';
 import type { Hit } from '../palette/chooser.tsx';
+import { firstOf } from '../palette/first-of.ts';
 import { reach } from '../state/file-place.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { folderOf, nameOf } from './path-names.ts';
@@ -14,18 +15,20 @@ export async function fileHits(workspace: Workspace, query: string): Promise<Hit
   const { place, tree, files } = folder;
   const { api, projectId, rest } = reach(workspace.api, place);
   const entries = await api.invoke('projectFiles:search', projectId, query, 'all', ...rest);
-  return entries
-    .filter((entry) => entry.kind === 'file')
-    .slice(0, MOST_FILES)
-    .map(({ path }) => ({
-      id: `file-${path}`,
-      group: 'Files',
-      title: nameOf(path),
-      where: folderOf(path),
-      run: () => {
-        void tree.reveal(path);
-        void files.show(path);
-        callPanel(workspace, 'files', '.cm-content');
-      },
-    }));
+  const { shown, group } = firstOf(
+    entries.filter((entry) => entry.kind === 'file'),
+    MOST_FILES,
+    'Files',
+  );
+  return shown.map(({ path }) => ({
+    id: `file-${path}`,
+    group,
+    title: nameOf(path),
+    where: folderOf(path),
+    run: () => {
+      void tree.reveal(path);
+      void files.show(path);
+      callPanel(workspace, 'files', '.cm-content');
+    },
+  }));
 }

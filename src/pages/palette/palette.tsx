@@ -8,6 +8,7 @@ import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { faceOf } from '../threads/thread-face.ts';
 import { useKeys } from '../ui/use-keys.ts';
 import { Chooser, type Hit } from './chooser.tsx';
+import { firstOf } from './first-of.ts';
 import { findCommands, rankOf } from './matching.tsx';
 import { noteUse, usedLast } from './used-commands.ts';
 
@@ -51,16 +52,17 @@ function useHits(query: string, found: readonly ThreadHit[], others: readonly Hi
   const [now] = useState(Date.now);
 
   return useMemo(() => {
-    const possible = findCommands(commandsFor(workspace), query, usedLast()).slice(
-      0,
-      query ? MOST_COMMANDS : undefined,
+    const { shown: possible, group } = firstOf(
+      findCommands(commandsFor(workspace), query, usedLast()),
+      query ? MOST_COMMANDS : Infinity,
+      'Commands',
     );
     const commands = possible.map((command, index): Hit => {
       // Not by its place in the list, where another may come to stand while somebody reaches for Enter.
       const namesakes = possible.slice(0, index).filter(({ title }) => title === command.title).length;
       return {
         id: `command-${encodeURIComponent(command.title)}-${namesakes}`,
-        group: 'Commands',
+        group,
         title: command.title,
         run: () => {
           noteUse(command.title);
@@ -83,14 +85,15 @@ function useHits(query: string, found: readonly ThreadHit[], others: readonly Hi
         [...titled.map((thread): ThreadHit => ({ thread })), ...found].map((hit) => [hit.thread.id, hit]),
       ).values(),
     ];
-    const threads = hits.slice(0, MOST_THREADS).map((hit): Hit => {
+    const listed = firstOf(hits, MOST_THREADS, 'Threads');
+    const threads = listed.shown.map((hit): Hit => {
       const { thread, snippet } = hit;
       const face = faceOf(workspace.threads.shown(thread), cards.get(thread.id) ?? [], now);
       const project =
         thread.projectId === INBOX_PROJECT_ID ? 'Chats' : projects?.find((each) => each.id === thread.projectId)?.name;
       return {
         id: `thread-${thread.id}`,
-        group: 'Threads',
+        group: query ? listed.group : 'Threads',
         title: thread.title,
         mark: face.mark,
         where: (
@@ -105,8 +108,8 @@ function useHits(query: string, found: readonly ThreadHit[], others: readonly Hi
       };
     });
     if (!query) return [...threads, ...commands];
-    const listed = new Set(threads.map(({ id }) => id));
-    return [...commands, ...threads, ...others.filter(({ id }) => !listed.has(id))];
+    const threadIds = new Set(threads.map(({ id }) => id));
+    return [...commands, ...threads, ...others.filter(({ id }) => !threadIds.has(id))];
   }, [workspace, keys, all, projects, cards, found, others, now, query]);
 }
 
@@ -156,7 +159,7 @@ function useFoundThreads(query: string): { hits: readonly ThreadHit[]; failures:
     if (query.length < 2) return;
     let current = true;
     const timer = setTimeout(() => {
-      searchThreads(api, query, { limit: MOST_THREADS }).then(
+      searchThreads(api, query, { limit: MOST_THREADS + 1 }).then(
         (hits) => {
           if (current) setFound({ query, hits, failures: NO_FAILURES });
         },

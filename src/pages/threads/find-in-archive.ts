@@ -1,5 +1,6 @@
 import { INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import type { Hit } from '../palette/chooser.tsx';
+import { firstOf } from '../palette/first-of.ts';
 import { searchThreads } from '../state/thread-search.ts';
 import type { Workspace } from '../state/workspace.ts';
 
@@ -14,13 +15,14 @@ export async function findInArchive(workspace: Workspace, query: string): Promis
   const request = (requests += 1);
   await new Promise((resolve) => setTimeout(resolve, TYPING_MS));
   if (request !== requests) return [];
-  const found = await searchThreads(workspace.api, query, { limit: MOST_FOUND, archived: true });
-  return found.map((hit) => {
+  const found = await searchThreads(workspace.api, query, { limit: MOST_FOUND + 1, archived: true });
+  const { shown, group } = firstOf(found, MOST_FOUND, 'In the archive');
+  return shown.map((hit) => {
     const { id, title, projectId } = hit.thread;
     const project = projectId === INBOX_PROJECT_ID ? 'Chats' : workspace.projects.get(projectId)?.name;
     return {
       id: `archived-${id}`,
-      group: 'In the archive',
+      group,
       title,
       where: [project, 'archived'].filter(Boolean).join(', '),
       ...(hit.snippet && { excerpt: hit.snippet }),
