@@ -1,4 +1,4 @@
-import type { VideoEdit, VideoEditAsset } from '../../lib/types/video.ts';
+import type { VideoEdit, VideoEditAsset, VideoEditorSelection } from '../../lib/types/video.ts';
 import { freePlace, moveVideoEditClip, videoTrackFor } from '../../lib/video/arrange-clips.ts';
 import { roomForCaption } from '../../lib/video/captions.ts';
 import { cutFromFilm } from '../../lib/video/cut-from-film.ts';
@@ -16,10 +16,13 @@ import type { FilmEdit } from './film-edit.ts';
 export class FilmActions {
   readonly #film: FilmEdit;
   readonly #fps: number;
+  readonly #onLocked: () => void;
 
-  constructor(film: FilmEdit, fps: number) {
+  /** `onLocked` tells why what lies on a locked track stays as it is. */
+  constructor(film: FilmEdit, fps: number, onLocked: () => void) {
     this.#film = film;
     this.#fps = fps;
+    this.#onLocked = onLocked;
   }
 
   split(): void {
@@ -33,6 +36,7 @@ export class FilmActions {
   remove(close: boolean): void {
     const selection = this.#film.selection.get();
     if (!selection || selection.kind === 'brush') return;
+    if (this.#isLocked(selection)) return this.#onLocked();
     this.#film.change(({ edit, captions }) => {
       if (selection.kind === 'caption') captions.splice(selection.index, 1);
       else if (edit && selection.kind === 'clip') removeVideoEditClip(edit, selection.id, close);
@@ -45,6 +49,7 @@ export class FilmActions {
   cut(): void {
     const selection = this.#film.selection.get();
     if (selection?.kind !== 'clip') return;
+    if (this.#isLocked(selection)) return this.#onLocked();
     this.#film.change((document) => cutFromFilm(document, selection.id));
     this.#film.select(null);
   }
@@ -59,6 +64,7 @@ export class FilmActions {
   nudge(frames: number): void {
     const selection = this.#film.selection.get();
     if (selection?.kind !== 'clip') return;
+    if (this.#isLocked(selection)) return this.#onLocked();
     this.#film.changeEdit((edit) => {
       const start = edit.clips.find(({ id }) => id === selection.id)?.start ?? 0;
       moveVideoEditClip(edit, selection.id, Math.max(0, start + frames / this.#fps), this.#fps);
@@ -97,6 +103,16 @@ export class FilmActions {
       added = clip.id;
     });
     if (added) this.#film.select({ kind: 'clip', id: added });
+  }
+
+  #isLocked(selection: Exclude<VideoEditorSelection, { kind: 'brush' }>): boolean {
+    const { edit, captions = [] } = this.#film.state.get()?.document ?? {};
+    if (!edit) return false;
+    const selected =
+      selection.kind === 'caption'
+        ? captions[selection.index]
+        : [...edit.clips, ...edit.regions].find(({ id }) => id === selection.id);
+    return edit.tracks.some(({ id, locked }) => locked && id === selected?.trackId);
   }
 
   /** The selected clip, if it is there; otherwise all that the playhead crosses on open tracks. */

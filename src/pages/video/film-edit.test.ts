@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { VideoStudioDocument } from '../../lib/types/video.ts';
 import { OUTDATED_FILM, validateVideoStudio } from '../../lib/video/studio-document.ts';
+import { FilmActions } from './film-actions.ts';
 import { FilmEdit } from './film-edit.ts';
 
 beforeEach(() => {
@@ -100,6 +101,19 @@ test('an old answer never replaces what was saved since, and an agent’s change
   caption('mine again');
   await film.save();
   await vi.waitUntil(() => shown() === 'agent');
+});
+
+test('what lies on a locked track is not removed, and the reader hears why', async () => {
+  const { film, put, isOpen } = openFilm();
+  await isOpen();
+  const locked = { id: 'words', kind: 'caption', name: 'Words', locked: true };
+  const edit = { version: 1, background: 'black', duration: 4, tracks: [locked] };
+  put(validateVideoStudio({ edit, captions: [{ text: 'kept', start: 0, end: 1, trackId: 'words' }] }));
+  await vi.waitUntil(() => film.state.get()?.document.edit);
+  const onLocked = vi.fn();
+  film.select({ kind: 'caption', index: 0 });
+  new FilmActions(film, 30, onLocked).remove(false);
+  expect([film.state.get()?.document.captions.length, onLocked.mock.calls.length]).toEqual([1, 1]);
 });
 
 test('looking at an agent’s change is saved, and is no step to take back', async () => {
