@@ -191,6 +191,15 @@ test('what an agent writes joins a text that is being written, and a passage tha
   }
   expect([await files.save('a.txt', joined), read()]).toEqual([false, theirs]);
   expect(state()?.theirs?.offered).toBe(theirs);
+
+  // What is written at the end may not be a whole line yet.
+  const list = openFile();
+  list.put('- One\n');
+  await list.files.show('a.txt');
+  list.write('- One\n- Mine\n- ');
+  list.put('- One\n- Theirs\n');
+  expect(await list.files.save('a.txt', '- One\n- Mine\n- ')).toBe(false);
+  expect([list.state()?.theirs?.offered, list.state()?.editor?.sliceDoc()]).toEqual([list.read(), '- One\n- Mine\n- ']);
 });
 
 test('a program that changes how lines end has changed nothing else', async () => {

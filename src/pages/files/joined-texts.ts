@@ -55,12 +55,15 @@ export function joinTexts(base: string, mine: string, theirs: string): JoinedTex
     return joined !== undefined;
   });
   const alone = others.filter((other) => !own.some((each) => meet(each, other)));
+  const shared = others.filter((other) => !agreed.includes(other) && !alone.includes(other));
   const ended = theirs || base;
-  const isEndChanged = isEnded(ended) !== isEnded(base);
+  // The end of a passage that both wrote is part of it.
+  const isEndShared = shared.some(({ toA }) => toA === began.length);
+  const isEndTheirs = isEnded(ended) !== isEnded(base) && !isEndShared;
   return {
-    text: textOf(withLines(here, after(own, alone), there), end, isEnded(isEndChanged ? ended : mine)),
+    text: textOf(withLines(here, after(own, alone), there), end, isEnded(isEndTheirs ? ended : mine)),
     base: textOf(withLines(began, [...agreed, ...alone], there), end, isEnded(ended)),
-    isWhole: agreed.length + alone.length === others.length,
+    isWhole: shared.length === 0,
   };
 }
 
