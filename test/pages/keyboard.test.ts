@@ -143,6 +143,10 @@ test('the keys for another thread lead there from a menu’s button and from a c
   await page.getByRole('radio', { name: 'Like the system' }).press('Alt+ArrowDown');
   await soon(shown).toBe(before);
   expect(await callsOf(page, 'config:update')).toEqual([]);
+  await soon(async () => {
+    await page.keyboard.press('Alt+ArrowUp');
+    return page.locator('body > .spoken', { hasText: 'This is the first thread.' }).count();
+  }).toBe(1);
 });
 
 test('what is typed once a button has gone with what it closed is for the agent', async () => {

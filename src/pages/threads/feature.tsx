@@ -84,6 +84,8 @@ function step(workspace: Workspace, by: 1 | -1): void {
   const at = listed.findIndex((thread) => thread.id === workspace.navigation.place.get().threadId);
   const next = listed[at + by];
   if (next) workspace.navigation.openThread(next.id);
+  // Whoever hears the window would write on for another agent than they mean.
+  else if (at >= 0) workspace.notices.say(`This is the ${by > 0 ? 'last' : 'first'} thread.`, 'no further thread');
 }
 
 function rename(workspace: Workspace): void {
