@@ -26,6 +26,13 @@ test.each([
   expect(turn && heardTurn(turn, saidByAssistant)).toBe(words);
 });
 
+test('whoever hears a table knows which of its cells is empty', () => {
+  const text = '| Dish | Nuts | Milk |\n| --- | :---: | :---: |\n| Soup | | yes |';
+  const part = { type: 'text', id: 't', messageID: 'a', text } as const;
+  const [turn] = makeTurnReader()([{ id: 'a', role: 'assistant', createdAt: 1, completedAt: 2, parts: [part] }]);
+  expect(turn && heardTurn(turn).split(/\n+/)).toEqual(['Dish, Nuts, Milk;', 'Soup, empty, yes;']);
+});
+
 test.each([
   ['', { error: 'The credit is used up.' }],
   ['The agent has finished.', {}],

@@ -12,6 +12,14 @@ export const plainWords = (text: string): string =>
 const withoutMarks = (text: string): string =>
   text
     .replace(/^[\s|:-]+$|^ *(?:#+ |> |[-*] )/gm, '')
-    .replace(/^ *\|.*/gm, (row) => row.replace(/ *\| */g, ' '))
+    .replace(/^ *\|.*/gm, cellsInWords)
     .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
     .replace(MARKS, '$1');
+
+/** Without a word for it, what stands behind an empty cell would be taken for what belongs there. */
+const cellsInWords = (row: string): string =>
+  `${row
+    .replace(/^ *\||\| *$/g, '')
+    .split(/(?<!\\)\|/)
+    .map((cell) => cell.trim() || 'empty')
+    .join(', ')};`;

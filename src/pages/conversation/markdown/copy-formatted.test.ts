@@ -34,7 +34,7 @@ test('an answer is copied with its form, without HTML of its own and links into 
 
 test('a quote in one line has the words alone', () => {
   expect(plainWords(ANSWER).split(/\s+/).join(' ').trim()).toBe(
-    'Rounding See total.js and the docs, <img src="https://example.com/seen"> in out 1 2 [x] done',
+    'Rounding See total.js and the docs, <img src="https://example.com/seen"> in, out; 1, 2; [x] done',
   );
   expect(plainWords('**Gone:** `dist/*.js`, *all* of src/**/*.snap, 2*3 files. `npm test | tee log` *passes*.')).toBe(
     'Gone: dist/*.js, all of src/**/*.snap, 2*3 files. npm test | tee log passes.',
