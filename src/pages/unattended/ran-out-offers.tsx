@@ -15,11 +15,10 @@ export function RanOutOffers({ thread }: { thread: Thread }) {
   const when = useWhen();
   const [last] = ranOut;
   const text = last && `${last.entries[0]?.prompt ?? 'A question'} ${decisionOf(last)}`;
-  const { notices } = workspace;
-  // It goes as the thread is left: whoever hears the window must have been told by then.
+  const id = last?.id;
   useEffect(() => {
-    if (text) notices.say(`Ran out: ${text}`, 'ran out');
-  }, [notices, text]);
+    if (id && text) unattendedOf(workspace).tellRanOut(id, text);
+  }, [workspace, id, text]);
   if (!last) return null;
   return (
     <div className="offer" role="group" aria-label="Ran out">

@@ -15,6 +15,7 @@ class Unattended {
   readonly followUps = new Store<readonly FollowUpNotice[]>([]);
   readonly #workspace: Workspace;
   #isLoaded = false;
+  #toldId = '';
 
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
@@ -67,6 +68,13 @@ class Unattended {
     const run = await this.#attempt(() => this.#workspace.api.invoke('assistant:runMissed', id));
     // It takes a while to begin, and the reader has gone on with something else by then.
     if (run) this.#workspace.threads.put([run]);
+  }
+
+  /** Its line goes as the thread is left: whoever hears the window must have been told by then, and once. */
+  tellRanOut(id: string, text: string): void {
+    if (id === this.#toldId) return;
+    this.#toldId = id;
+    this.#workspace.notices.say(`Ran out: ${text}`, 'ran out');
   }
 
   dismissAnswersIn(threadId: string): void {
