@@ -129,7 +129,21 @@ test('a lock that was taken on a full disk is given back', async () => {
   }
 });
 
-test('where no lock can be created the work goes on without one', async () => {
+test('where no lock can be created the work goes on without one, on a full disk at once', async () => {
+  const full = Object.assign(new Error('no space left on device'), { code: 'ENOSPC' });
+  const make = vi.spyOn(promises, 'mkdir').mockRejectedValue(full);
+  syncBuiltinESMExports();
+  try {
+    await mutex().acquire();
+    expect(lines.splice(0)).toEqual([
+      'Cross-process lock could not be created',
+      'Going on without a cross-process lock',
+    ]);
+  } finally {
+    make.mockRestore();
+    syncBuiltinESMExports();
+  }
+  rmSync(join(root, 'locks'), { recursive: true });
   writeFileSync(join(root, 'locks'), 'a file in the way');
   const release = await mutex().acquire({ timeoutMs: 120 });
   expect(lines).toEqual(['Cross-process lock could not be created', 'Going on without a cross-process lock']);

@@ -63,9 +63,11 @@ export class CrossProcessMutex {
       // Where many wait, the lock goes from hand to hand, and nobody holds it for long.
       if (owner !== undefined && owner !== holder) deadline = Date.now() + timeoutMs;
       holder = owner ?? holder;
+      // Nobody else gets it then either, and what it is wanted for says so at once.
+      const isDiskFull = attempt.state === 'failed' && errorCode(attempt.error) === 'ENOSPC';
       if (isStale(owner)) {
         await this.remove(owner);
-      } else if (Date.now() < deadline) {
+      } else if (Date.now() < deadline && !isDiskFull) {
         await sleep(POLL_INTERVAL_MS);
       } else if (attempt.state === 'failed') {
         this.log.error('Going on without a cross-process lock', { path: this.path });
