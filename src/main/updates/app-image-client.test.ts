@@ -99,6 +99,9 @@ test('what was prepared goes in with any quit, and starts nothing', async () => 
   await client.finishInstall();
   expect(readFileSync(program, 'utf8')).toBe('old');
   await client.installOnQuit();
+  // What lies beside the program is enough, also where the cache was emptied meanwhile.
+  rmSync(join(folder, 'pending'), { recursive: true });
+  await client.installOnQuit();
   expect(client.installsOnQuit).toBe(true);
   await client.finishInstall();
   expect([readFileSync(program, 'utf8'), relaunched()]).toEqual(['new', false]);
@@ -144,4 +147,6 @@ test('bytes that changed on the disk, and a folder that takes no file, leave the
   expect(await install().outcome).toBe('the downloaded file was damaged on this machine');
   expect(readFileSync(program, 'utf8')).toBe('old');
   expect(existsSync(join(folder, '.Reroruv.AppImage.next'))).toBe(false);
+  rmSync(join(folder, 'pending'), { recursive: true });
+  expect(await install().outcome).toBe('the downloaded file is no longer there');
 });

@@ -5,13 +5,14 @@ import { APP_NAME } from '../../lib/brand.ts';
 import { whenMissing } from '../../lib/error-code.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { systemFailuresInWords } from '../../lib/failure-words.ts';
+import { succeeds } from '../../lib/async/succeeds.ts';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { withTimeout } from '../../lib/async/timing.ts';
 import { assertDiskSpace } from '../base/disk-space.ts';
 import { Logger } from '../base/logger.ts';
 import type { UpdateClient, UpdateReport } from './update-client.ts';
 import { selectUpdateArtifact, type UpdateArtifact, type UpdateInfo } from './update-files.ts';
-import { cachedArtifactReady, hashExistingFile, type UpdaterCacheLocation } from './updater-cache.ts';
+import { hashExistingFile, type UpdaterCacheLocation } from './updater-cache.ts';
 import type { UpdaterReleaseProvider } from './updater-release-provider.ts';
 
 const CHECKSUM = { algorithm: 'sha512', encoding: 'base64' } as const;
@@ -86,7 +87,7 @@ export class AppImageClient implements UpdateClient {
   }
 
   async download(): Promise<void> {
-    const { info, artifact, path } = await this.#payload();
+    const { info, artifact, path } = this.#payload();
     if ((await hashExistingFile(path, CHECKSUM)) !== artifact.sha512) {
       await rm(path, { force: true });
       throw new Error('The downloaded update was damaged on this machine. Download it again.');
@@ -161,14 +162,12 @@ export class AppImageClient implements UpdateClient {
     return join(dirname(file), `.${basename(file)}.next`);
   }
 
-  async #payload(): Promise<{ info: UpdateInfo; artifact: UpdateArtifact; path: string }> {
+  #payload(): { info: UpdateInfo; artifact: UpdateArtifact; path: string } {
     const { cache } = this.#options;
     const info = this.#offered;
     const artifact = info && selectUpdateArtifact(info, 'linux', process.arch);
     if (!info || !artifact || !cache)
       throw new Error('The release holds no file for this system that could be checked.');
-    if (!(await cachedArtifactReady(cache.pendingDir, artifact)))
-      throw new Error('The update has not been downloaded.');
     return { info, artifact, path: join(cache.pendingDir, artifact.fileName) };
   }
 
@@ -191,11 +190,13 @@ export class AppImageClient implements UpdateClient {
   /** In the same folder, so that a single step of the file system can put it in the old one's place. */
   async #stage(): Promise<string> {
     const { file = '' } = this.#options;
-    const { artifact, path } = await this.#payload();
+    const { artifact, path } = this.#payload();
     const mode = await this.#modeOfFile();
     const staged = this.#stagedPath;
     if ((await hashExistingFile(staged, CHECKSUM)) === artifact.sha512) return staged;
     await rm(staged, { force: true });
+    // People empty their cache, most of all when the disk is full.
+    if (!(await succeeds(stat(path)))) throw new Error('the downloaded file is no longer there');
     // Nobody could save anything while the last of the disk waits for a quit.
     await assertDiskSpace(dirname(file), artifact.size, 'install the update');
     try {

@@ -60,6 +60,8 @@ export interface InstallGateOptions {
   markBackgroundRelaunch(): () => void;
   /** Removes what given-up installs left behind, and the downloaded update too when it was refused for good. */
   purgeStaging(dropPendingPayload: boolean): Promise<void>;
+  /** Whether the downloaded update is still there. */
+  hasPayload(): Promise<boolean>;
   delays?: { pollMs?: number; watchdogMs?: number; transferMs?: readonly number[] };
 }
 
@@ -260,7 +262,7 @@ export class InstallGate {
     if (!this.#dispatched) return false;
     const { records, status, updateState } = this.#with;
     const { availableVersion: version } = status();
-    const installRetryable = wasCancelled || this.#payloadSurvives(version);
+    const installRetryable = wasCancelled || (await this.#payloadSurvives(version));
     this.#endDispatch();
     if (wasCancelled) await records.clearDispatch('failed to clear the local transfer dispatch');
     else await this.#recordFailure(version);
@@ -393,7 +395,7 @@ export class InstallGate {
     this.#endDispatch();
     this.#with.client.abandonInstall?.();
     this.#hooks?.end();
-    const installRetryable = this.#payloadSurvives(version);
+    const installRetryable = await this.#payloadSurvives(version);
     await this.#recordFailure(version);
     this.#with.updateState({
       state: 'error',
@@ -411,8 +413,10 @@ export class InstallGate {
     this.#transferRetry = undefined;
   }
 
-  #payloadSurvives(version: string | undefined): boolean {
-    return version === undefined || countFailure(this.#failure, version, 0).attempts < MAX_INSTALL_ATTEMPTS;
+  async #payloadSurvives(version: string | undefined): Promise<boolean> {
+    if (version === undefined) return true;
+    const { attempts } = countFailure(this.#failure, version, 0);
+    return attempts < MAX_INSTALL_ATTEMPTS && (await this.#with.hasPayload());
   }
 
   async #recordFailure(version: string | undefined): Promise<void> {

@@ -304,6 +304,10 @@ test('an app that is still there long after its install says that this failed', 
   });
   await updater.retryInstall();
   expect(client.installs).toHaveLength(2);
+  // Who has emptied the cache meanwhile is offered the download again.
+  rmSync(join(root, 'cache'), { recursive: true });
+  client.fail('The downloaded file is no longer there');
+  await until(updater).toMatchObject({ state: 'error', installRetryable: false });
   await updater.stop();
 });
 

@@ -79,6 +79,7 @@ export class UpdaterService {
       records: this.#records,
       status: () => this.#status,
       updateState: (patch) => this.#updateState(patch),
+      hasPayload: async () => (await this.cachedUpdateInfo()) !== null,
       purgeStaging: async (dropPendingPayload) => {
         if (dropPendingPayload) await this.#records.clearCachedUpdate();
         await options.purgeStaging(dropPendingPayload);
