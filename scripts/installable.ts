@@ -161,6 +161,8 @@ for library in ${LIBRARY_FOLDERS.map((each) => `${each}/${RUNTIME_LIBRARY}`).joi
   [ -e "$library" ] && break
 done
 [ "$library" = none ] && export LD_LIBRARY_PATH="$home/lib\${LD_LIBRARY_PATH:+:$LD_LIBRARY_PATH}"
+# Started with "sh", it needs no right to run, but the menu, the sign-in and an update start it without.
+[ -x "$file" ] || chmod +x "$file" 2>/dev/null
 export APPIMAGE="$file"
 ${LEAN_START}
 exec "$home/bin/node" ${TRUSTS_SYSTEM} "$home/out/main/entry.js" "$@"

@@ -1,6 +1,6 @@
 import { execFile, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -187,6 +187,10 @@ mkdir "$3/bin" && printf '#!/bin/sh\necho started' > "$3/bin/node" && chmod +x "
   const starts = await Promise.all([1, 2].map(() => promisify(execFile)(machine.file, { env })));
   expect(starts.map(({ stdout }) => stdout)).toEqual(['started\n', 'started\n']);
   expect(machine.unpacked).toEqual([OLD]);
+  // Who started it in spite of its rights finds it in the menu, too, and back after an update.
+  chmodSync(machine.file, 0o644);
+  await promisify(execFile)('sh', [machine.file], { env });
+  expect((await promisify(execFile)(machine.file, { env })).stdout).toBe('started\n');
 });
 
 test('a disk from which no program may be started is named', () => {
