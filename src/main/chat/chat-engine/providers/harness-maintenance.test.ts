@@ -66,7 +66,16 @@ test('the session a thread leaves keeps its conversation, and is deleted only wh
   driver.transcripts.set('s', [said('a', 1, 'Kept.'), said('b', 2, ''), order]);
   await started.engine.threadManager.upsertMessages(TEST_PROJECT, 't', [
     { ...said('b', 2, 'Half'), origin: 'harness' },
+    { ...said('next', 4, 'And forks?'), role: 'user', unread: 'turn' },
   ]);
+  // The user takes back what waits while the conversation is being kept.
+  const { threadManager } = started.engine;
+  const load = threadManager.loadMessageRecords.bind(threadManager);
+  vi.spyOn(threadManager, 'loadMessageRecords').mockImplementationOnce(async (...ids) => {
+    const records = await load(...ids);
+    await threadManager.deleteMessages(TEST_PROJECT, 't', ['next']);
+    return records;
+  });
   const release = () =>
     started.engine.units['providers-harness'].releaseOrphanedHarnessSession(
       TEST_PROJECT,

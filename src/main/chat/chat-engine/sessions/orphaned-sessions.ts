@@ -94,6 +94,8 @@ async function syncTranscript(host: ChatEngine, driver: AgentDriver, session: Or
     restoreMirrorThinkingLevel(mergeAgentMessages(stored, withoutEchoes(stamped)), stored),
     stored,
   );
-  await host.threadManager.upsertMessages(projectId, threadId, merged, previousSessionId);
+  // The rest is as it was read, and may be deleted by now.
+  const changed = merged.filter((message) => !stored.includes(message));
+  await host.threadManager.upsertMessages(projectId, threadId, changed, previousSessionId);
   return reported.length;
 }
