@@ -49,6 +49,8 @@ export default function TextEditor({ files, path, file, folder }: Props) {
     const at = document.activeElement;
     // Nor does a file that could not be saved take the keyboard from the question in front of it.
     if (at?.closest('[role=tree], [role=alertdialog]')) return false;
+    // What is typed for the search below would replace the text.
+    if (ideOf(workspace).searchCalled.get() || at?.closest('.ide [role=search]')) return false;
     // Nor do the arrows that pass its tab on the way to another end in the text.
     return workspace.navigation.dockFocus.get() || !at?.closest('.composer, .palette, [role=tab]');
   });
