@@ -26,6 +26,8 @@ export interface SetStatusOptions {
   tries?: ThreadTries;
   /** A turn is over, and this is left of the thread's work. Absent, the status tells. */
   waitsFor?: WorkLeft | undefined;
+  /** The user has ended the turn, and nothing said before this time is gone on with unasked. */
+  lastStopAt?: number | undefined;
 }
 
 const NO_TRIES = { lostTurns: undefined, freeWaits: undefined };
@@ -70,8 +72,10 @@ export class ThreadStatusService {
       threadId,
       (stored) => {
         const now = Date.now();
+        const thread = this.#withStop(stored);
         return {
-          ...this.#withStop(stored),
+          ...thread,
+          ...(options.lastStopAt !== undefined && { settings: { ...thread.settings, lastStopAt: options.lastStopAt } }),
           ...errorFields(threadId, status, options, now),
           ...((status === 'completed' || status === 'failed') && { lastOutcome: status }),
           status,

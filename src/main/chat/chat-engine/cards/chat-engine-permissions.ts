@@ -479,7 +479,8 @@ export class ChatEnginePermissions extends EngineUnit {
     if (!sideChatOf(this.host, sessionId))
       // The agent stops also where a full disk takes no word of it.
       await threadManager
-        .setStatus(projectId, threadId, 'interrupted', { read: true })
+        // What was said beside the card opens the next turn.
+        .setStatus(projectId, threadId, 'interrupted', { read: true, lastStopAt: session.watch?.since })
         .catch((error: unknown) => this.host.log.error('A stop could not be noted:', { threadId }, error));
     await units['media-visual'].abortImageDescriptorWork(sessionId, threadId);
     await driver.abort(session.projectPath, sessionId);

@@ -330,24 +330,34 @@ test('a capacity refusal that nothing could make up for is shown as the failure 
   expect([await statusOf(running), driver.prompts.length]).toEqual(['failed', 2]);
 });
 
-test('what the user has stopped is not gone on with when their next words fail', async () => {
-  const driver = new ScriptedDriver();
-  driver.play((turn) => turn.accept(), fail('The service is overloaded'), answer('Painted.'));
-  await using running = await start(driver);
-  const { engine } = running;
-  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Tear the roof down');
-  await pass(1_000);
-  await engine.abort(TEST_PROJECT, 'thread');
-  await pass(1_000);
-  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Paint the door');
-  await pass(1_000);
-  // The next run of the app remembers nothing else.
-  engine.state.threadStops.clear();
-  await pass(2 * MINUTE);
-  expect(driver.prompts.map(({ text }) => text).slice(2)).toEqual([
-    'Continue this request, which was interrupted:\n\nPaint the door\n\nContinue',
-  ]);
-});
+test.each(['stop', 'reject'])(
+  'what the user has ended (%s) is not gone on with when their next words fail',
+  async (how) => {
+    const driver = new ScriptedDriver();
+    const asks: TurnScript = (turn) => {
+      turn.accept();
+      const { sessionId } = turn;
+      const permission = { id: 'p', sessionId, permission: 'bash', patterns: ['rm -r /roof'], metadata: {} };
+      turn.emit({ type: 'permission.asked', sessionId, permission });
+    };
+    driver.play(asks, fail('The service is overloaded'), answer('Painted.'));
+    await using running = await start(driver);
+    const { engine } = running;
+    await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Tear the roof down');
+    await pass(1_000);
+    if (how === 'stop') await engine.abort(TEST_PROJECT, 'thread');
+    else await engine.units.permissions.replyPermission(TEST_PROJECT, 'p', 'reject');
+    await pass(1_000);
+    await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Paint the door');
+    await pass(1_000);
+    // The next run of the app remembers nothing else.
+    engine.state.threadStops.clear();
+    await pass(2 * MINUTE);
+    expect(driver.prompts.map(({ text }) => text).slice(2)).toEqual([
+      'Continue this request, which was interrupted:\n\nPaint the door\n\nContinue',
+    ]);
+  },
+);
 
 test('a wait whose thread was stopped, or moved on, is not followed by a turn', async () => {
   const driver = new ScriptedDriver();
