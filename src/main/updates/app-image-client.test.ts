@@ -122,6 +122,7 @@ test('a program file that was moved or deleted meanwhile does not come back, and
   await client.installOnQuit();
   renameSync(program, join(folder, 'Moved.AppImage'));
   expect(await install().outcome).toMatch(/Reroruv\.AppImage is no longer there/);
+  await client.installOnQuit().catch(() => undefined);
   await client.finishInstall();
   expect(readdirSync(folder).toSorted()).toEqual(['Moved.AppImage', 'pending']);
 });

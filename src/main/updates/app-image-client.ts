@@ -182,7 +182,7 @@ export class AppImageClient implements UpdateClient {
       return this.#install === install;
     } catch (error) {
       if (this.#install !== install) return false;
-      this.#install = undefined;
+      this.abandonInstall();
       throw error;
     }
   }
