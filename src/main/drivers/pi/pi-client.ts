@@ -52,6 +52,9 @@ export abstract class PiClient {
   /** Never fails. */
   abstract dispose(): Promise<void>;
 
+  /** Whoever stops the run also takes back the answers that are still on their way to it. */
+  recallAnswers(): void {}
+
   // A Pi of its own would write these two into the user's settings file, for every Pi on the machine. It keeps the user's.
 
   async setAutoCompaction(_enabled: boolean): Promise<void> {}

@@ -21,8 +21,8 @@ const NOT_RUNNING = 'Pi process is not running';
 export interface PiRpcTransport {
   /** Adds the line end. */
   write(line: string): Promise<void>;
-  /** For an answer that Pi waits for and takes once, however often it comes: through every loss of the connection. */
-  deliver(line: string): Promise<void>;
+  /** For an answer that Pi waits for and takes once, however often it comes: through every loss of the connection, until it is recalled. */
+  deliver(line: string, recall: AbortSignal): Promise<void>;
   onLine(handler: (line: string) => void): void;
   onStderr(handler: (text: string) => void): void;
   /** Called once, with null when no code is known, and with a clause that says why where that is no exit. */
@@ -62,6 +62,7 @@ interface PendingCommand {
 export class PiRpcClient extends PiClient {
   readonly #transport: PiRpcTransport;
   readonly #pending = new Map<string, PendingCommand>();
+  #recall = new AbortController();
   #nextId = 1;
   #stderr = '';
   #isEnded = false;
@@ -94,7 +95,13 @@ export class PiRpcClient extends PiClient {
 
   respondToExtensionUiRequest(id: string | number, answer: PiDialogAnswer): void {
     if (this.#isEnded) return;
-    this.#transport.deliver(JSON.stringify({ type: 'extension_ui_response', id, ...answer })).catch(() => undefined);
+    const line = JSON.stringify({ type: 'extension_ui_response', id, ...answer });
+    this.#transport.deliver(line, this.#recall.signal).catch(() => undefined);
+  }
+
+  override recallAnswers(): void {
+    this.#recall.abort();
+    this.#recall = new AbortController();
   }
 
   dispose(): Promise<void> {

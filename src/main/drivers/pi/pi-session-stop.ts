@@ -23,6 +23,7 @@ export async function stopSession(host: PiUnitHost, sessionId: string, reason: S
     uiRequests.hasPendingUiRequest(sessionId);
   if (!hasWork) return turns.finished(sessionId);
   await turns.stop(sessionId, reason, async (turn) => {
+    rpcSessions.client(sessionId)?.recallAnswers();
     const isTold = await succeeds(
       withTimeout(tdlFiles.publishStopRequest(sessionId, reason), ABORT_TIMEOUT_MS, NO_ANSWER),
     );

@@ -47,12 +47,16 @@ test('Pi goes on through a lost connection, and gets what it was answered meanwh
   await expect.poll(() => heard).toEqual(['before']);
 
   isReached = false;
+  client.respondToExtensionUiRequest('may-delete', { confirmed: true });
+  // The user has stopped the run.
+  client.recallAnswers();
   client.respondToExtensionUiRequest('may-edit', { confirmed: true });
   await expect(client.send({ type: 'get_state' })).rejects.toThrow(refusal);
   journal.push({ sequence: 2, stream: 'stdout', text: line('after') });
   isReached = true;
   await expect.poll(() => heard, { timeout: 10_000 }).toEqual(['before', 'after']);
   await expect.poll(() => service.write.mock.calls.at(-1)?.[2]).toContain('"id":"may-edit","confirmed":true');
+  expect(service.write.mock.calls.filter(([, , line]) => String(line).includes('may-delete')).length).toBeLessThan(2);
   expect([client.running, ends]).toEqual([true, []]);
 
   refusal = 'The remote run does not exist.';

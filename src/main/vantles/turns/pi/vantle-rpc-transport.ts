@@ -76,8 +76,9 @@ export function vantleRpcTransport(
       exit(null, 'it can no longer be found on its Vantle');
     });
   };
-  const write = (line: string): Promise<void> =>
+  const write = (line: string, recall?: AbortSignal): Promise<void> =>
     writes.run('line', async () => {
+      recall?.throwIfAborted();
       if (state === 'closed' || state === 'exited') throw new Error(CLOSED);
       await service.write(vantleId, runId, `${line}\n`);
       // An answer will follow.
@@ -86,14 +87,14 @@ export function vantleRpcTransport(
       waiting = new AbortController();
     });
   return {
-    write,
-    async deliver(line) {
+    write: (line) => write(line),
+    async deliver(line, recall) {
       for (;;) {
         try {
-          return await write(line);
+          return await write(line, recall);
         } catch (error) {
           const text = errorText(error);
-          if (state !== 'polling' || text === VANTLE_RUN_NOT_WORKING || LOST.has(text)) throw error;
+          if (recall.aborted || state !== 'polling' || text === VANTLE_RUN_NOT_WORKING || LOST.has(text)) throw error;
         }
         await pause(reach?.pauseMs ?? RECONNECT_MS);
       }
