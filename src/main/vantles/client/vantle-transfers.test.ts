@@ -88,6 +88,9 @@ test('A reviewed folder is copied once, with what was made since', async () => {
   expect(readlinkSync(join(there, 'new/link'))).toBe('src/large');
   expect(statSync(join(there, 'new/src/large')).size).toBe(140_000);
   expect(readFileSync(join(there, 'new/src/deep/later'), 'utf8')).toBe('made since');
+  const within = { ...input, targetVantleId: 'local', targetRoot: join(here, 'src/copy') };
+  await transfers.execute((await transfers.review(within)).id);
+  expect(readdirSync(join(here, 'src/copy/src')).toSorted()).toEqual(['deep', 'large']);
   await expect(transfers.execute(review.id)).rejects.toThrow('Transfer review expired. Review it again.');
   await expect(transfers.review(input)).rejects.toThrow('The destination already exists.');
   appendFileSync(join(here, 'src/large'), 'more');

@@ -128,10 +128,11 @@ export class VantleTransfers {
       const { review, entries } = pending;
       const source = { vantleId: review.sourceVantleId, root: review.sourceRoot };
       const target = { vantleId: review.targetVantleId, root: review.targetRoot };
+      // Looked at anew: what was made since the review belongs to the folder, too. The copy may lie in there, and does not.
+      const present = await Array.fromAsync(this.#entriesOf(source));
       await this.workspace(target.vantleId, { operation: 'reserve', root: target.root });
       try {
-        // Looked at anew: what was made since the review belongs to the folder, too.
-        for await (const entry of this.#entriesOf(source)) {
+        for (const entry of present) {
           const reviewed = entries.get(entry.path);
           if (entry.kind === 'file' && reviewed && !isUnchanged(reviewed, entry))
             throw new Error(`Source changed since review: ${entry.path}. Destination contains a partial transfer.`);
