@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -81,4 +81,31 @@ test('the Enter that confirms Japanese words only confirms them, in every field'
   await compose(box('New name'));
   await keyboard.press('Enter');
   await page.locator('.threads .item', { hasText: '日本' }).waitFor();
+
+  // A busy page gets the next letters together with what was composed.
+  await page.getByRole('tab', { name: 'Terminal' }).click();
+  await page.locator('.xterm-rows').getByText('ledger-api').waitFor();
+  await page.locator('.xterm').click();
+  await keyboard.type('echo ');
+  const busy = page.evaluate(() => {
+    const end = performance.now() + 500;
+    while (performance.now() < end);
+  });
+  await page.waitForTimeout(100);
+  const taken = { key: 'Process', windowsVirtualKeyCode: 229 };
+  const typed = ['ê', 't', '日', 'r', '本'].map((text) =>
+    text < 'z'
+      ? session.send('Input.dispatchKeyEvent', { type: 'keyDown', text, key: text })
+      : Promise.all([
+          session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...taken }),
+          session.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 }),
+          session.send('Input.insertText', { text }),
+          session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...taken }),
+        ]),
+  );
+  await Promise.all([busy, ...typed]);
+  await keyboard.type(' > typed.txt\n');
+  await expect
+    .poll(() => existsSync(join(work, 'typed.txt')) && readFileSync(join(work, 'typed.txt'), 'utf8'))
+    .toBe('êt日r本\n');
 });

@@ -5,6 +5,7 @@ import { addressAlone } from '../../lib/browser/address-alone.ts';
 import { keyOf } from '../../lib/key-chords.ts';
 import { sentenceOf } from '../state/notices.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
+import { followCompositions } from './compositions.ts';
 import type { TerminalScreen, TerminalSize } from './terminals.ts';
 
 /** What programs can ask for by name. */
@@ -51,6 +52,7 @@ export class XtermScreen implements TerminalScreen {
     this.element.className = 'screen';
     terminal.loadAddon(this.#fit);
     terminal.open(this.element);
+    followCompositions(terminal, this.element);
     this.element.querySelector('.xterm-rows')?.removeAttribute('aria-hidden');
     this.#heard.className = 'spoken';
     this.#heard.ariaLive = 'polite';
