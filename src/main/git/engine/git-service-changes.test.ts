@@ -95,7 +95,7 @@ test('staging and discarding do what git would refuse or overdo', async () => {
   // Git can record no commit of it.
   repo.git('init', '-q', 'inner');
   repo.write({ 'src/a': 'mine', 'inner/file': '' });
-  await expect(git.stage(repo.path, ['inner/', 'src/a'])).rejects.toThrow(/The rest is staged.*'inner\/'/);
+  await expect(git.stage(repo.path, ['inner/', 'src/a'])).rejects.toThrow(/not stage all of it.*'inner\/'/);
   expect(told(await git.getStatus(repo.path))).toContain('staged modified src/a');
   await expect(git.checkout(repo.path, 'src')).rejects.toThrow('invalid reference');
   expect(repo.read('src/a')).toBe('mine');

@@ -147,11 +147,13 @@ export async function stagePaths(git: GitClient, paths: readonly string[]): Prom
   const onDisk = others.filter((_, index) => entries[index]);
   // A plain `add` complains about a tracked file in an ignored folder.
   const refused = (await stageReadable(git, [...tracked], '--update')) + (await stageReadable(git, onDisk));
-  const reasons = refused
-    .trim()
+  const lines = refused
     .replaceAll(/^error: /gm, '')
-    .replaceAll('\n', '; ');
-  if (reasons) throw new GitRefusal(cutText(`The rest is staged, but git can't read this: ${reasons}`, MOST_REASONS));
+    .trim()
+    .split('\n');
+  // A full disk is the same reason for each file.
+  const reasons = [...new Set(lines)].join('; ');
+  if (reasons) throw new GitRefusal(cutText(`Git could not stage all of it: ${reasons}`, MOST_REASONS));
 }
 
 /** Answers what git says of the others. */
