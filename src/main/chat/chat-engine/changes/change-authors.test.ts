@@ -968,29 +968,41 @@ test.concurrent('a file that two workers wrote is the work of their lead, unless
   expect(listed(await turns.finish(scene.turn))).toEqual(['chapter.md', 'mixed.md?', 'page.md']);
 });
 
-test.concurrent('what a worker writes while its lead rests is on the card of the lead, and nothing of the user', async () => {
-  await using turns = await startTurns();
-  const scene = await Scene.begin(turns);
-  scene.edit('plan.md');
-  const worker = await turns.begin('worker', 'thread');
-  const first = await turns.finish(scene.turn);
-  await scene.pause();
-  scene.edit('page.md', worker);
-  scene.edit('mixed.md', worker);
-  await scene.run('echo > chapter.md', () => scene.save('chapter.md', 'by the worker'), worker);
-  await scene.run('make', () => scene.save('made.js'), worker);
-  await scene.pause();
-  scene.save('mixed.md');
-  scene.save('notes.md');
-  await scene.pause();
-  // The worker's report wakes it.
-  const next = await turns.begin('thread');
-  scene.edit('review.md', next);
-  expect(listed(await turns.finish(next))).toEqual(['review.md']);
-  const card = (await turns.checkpoints.list(TEST_PROJECT, 'thread')).find(({ id }) => id === first.id);
-  expect(card && listed(card)).toEqual(['chapter.md', 'made.js?', 'mixed.md?', 'page.md', 'plan.md']);
-  expect(listed(await turns.finish(worker))).toEqual(['chapter.md', 'made.js?', 'mixed.md?', 'page.md']);
-});
+test.concurrent.each([
+  ['still works', false],
+  ['has ended', true],
+])(
+  'what a worker that %s wrote while its lead rested is on the card of the lead, and nothing of the user',
+  async (_, isOver) => {
+    await using turns = await startTurns();
+    const scene = await Scene.begin(turns);
+    scene.edit('plan.md');
+    const worker = await turns.begin('worker', 'thread');
+    const first = await turns.finish(scene.turn);
+    await scene.pause();
+    scene.edit('page.md', worker);
+    scene.edit('mixed.md', worker);
+    await scene.run('echo > chapter.md', () => scene.save('chapter.md', 'by the worker'), worker);
+    await scene.run('make', () => scene.save('made.js'), worker);
+    await scene.pause();
+    scene.save('mixed.md');
+    scene.save('notes.md');
+    await scene.pause();
+    const written = ['chapter.md', 'made.js?', 'mixed.md?', 'page.md'];
+    const end = async () => {
+      expect(listed(await turns.finish(worker))).toEqual(written);
+      await scene.pause();
+    };
+    if (isOver) await end();
+    // The worker's report wakes it.
+    const next = await turns.begin('thread');
+    scene.edit('review.md', next);
+    expect(listed(await turns.finish(next))).toEqual(['review.md']);
+    const card = (await turns.checkpoints.list(TEST_PROJECT, 'thread')).find(({ id }) => id === first.id);
+    expect(card && listed(card)).toEqual([...written, 'plan.md']);
+    if (!isOver) await end();
+  },
+);
 
 test.concurrent('threads in separate work trees contest nothing', async () => {
   await using turns = await startTurns();

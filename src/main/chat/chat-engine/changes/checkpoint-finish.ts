@@ -10,6 +10,7 @@ import { clearTurnFields } from '../sessions/session-registry.ts';
 import { releaseHeldTurn } from '../turns/foreign-turns.ts';
 import { turnTranscriptMessages } from '../turns/turn-rereads.ts';
 import { selfFamilyThreadIds, liveForeignClaimedPaths } from './turn-claims.ts';
+import { claimForLead } from './late-claims.ts';
 import { followLeftWork } from './left-work.ts';
 import { authorsOf, followBackgroundWork } from './turn-watch.ts';
 import { closeUnboundedToolWindow } from './unbounded-tool-window.ts';
@@ -50,6 +51,7 @@ export async function finishCheckpoint(
       options,
     });
     followLeftWork(host, record);
+    await claimForLead(host, record);
     forgetTurn(host, sessionId, record, turnId);
     announceClosedTurn(host, record, checkpoint.id);
   } catch (error) {

@@ -38,12 +38,23 @@ export function claimLatePaths(
   void reopenSettledTurnForLateClaim(host, record, paths, { unbounded, maxAgeMs });
 }
 
-/** Before a thread goes on: what others have written for it while it rested belongs on the card of its last turn. */
-export async function claimHelpersWork(host: ChatEngine, record: SessionRecord): Promise<void> {
-  if (record.activeTurnId) return;
-  const family = await selfFamilyThreadIds(host, record.projectId, record.threadId);
+/**
+ * What others have written for a thread while it rested belongs on the card of its last turn: before it goes on, and before the end
+ * of their turns is forgotten (`isTheirEnd`), of which it is told only later.
+ */
+export async function claimHelpersWork(host: ChatEngine, record: SessionRecord, isTheirEnd = false): Promise<void> {
+  const { activeTurnId, projectId, threadId } = record;
+  if (activeTurnId) return;
+  const family = await selfFamilyThreadIds(host, projectId, threadId);
+  if (isTheirEnd && host.units['turns-send-prompt'].isStarting(threadId)) return;
   const { paths, doubtful } = workForResting(host, record, family);
   if (paths.size > 0) await reopenSettledTurnForLateClaim(host, record, [...paths], { maxAgeMs: Date.now(), doubtful });
+}
+
+export async function claimForLead(host: ChatEngine, { threadId }: SessionRecord): Promise<void> {
+  const leadId = host.threadManager.findThread(threadId)?.coordinatorThreadId;
+  const lead = host.sessionRegistry.values().find((record) => record.threadId === leadId);
+  if (lead) await claimHelpersWork(host, lead, true);
 }
 
 /** An agent may tell which files it changed after its turn was settled; they still belong on that turn's card. */

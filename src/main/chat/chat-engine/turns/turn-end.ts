@@ -28,6 +28,7 @@ import type { Thread } from '../../../../lib/types/thread.ts';
 import type { SetStatusOptions } from '../../../threads/thread-status-service.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { announceClosedTurn, turnAttribution } from '../changes/checkpoint-finish.ts';
+import { claimForLead } from '../changes/late-claims.ts';
 import { sendContinuation } from './continuation-turn.ts';
 import { assistantMemoryDecisionContext } from '../pure/document-repair.ts';
 import { diagramCorrection } from '../media/diagram-correction.ts';
@@ -303,6 +304,7 @@ async function closeCheckpoint({ host, record, stopped }: EndingTurn): Promise<v
   });
   if (isStale()) return;
   await host.checkpointManager.markActiveUserStopped(projectId, threadId, options);
+  await claimForLead(host, record);
   if (isStale()) return;
   clearTurnFields(record);
   announceClosedTurn(host, record, activeTurnId);
