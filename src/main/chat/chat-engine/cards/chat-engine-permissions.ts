@@ -421,6 +421,8 @@ export class ChatEnginePermissions extends EngineUnit {
     if (reply === 'always') await this.allowForGood(card);
 
     const sent = alternative === undefined && reply !== 'reject' ? 'once' : 'reject';
+    // The user may have saved the file while the card stood.
+    const refusal = sent === 'once' ? savedSinceRefusal(request, card.session) : undefined;
     const by = decider === TIMED_OUT ? 'time' : 'user';
     await noteAnswer(this.host, card.session.threadId, policyRequestOf(request), sent, by);
     if (sent === 'once') await noteAddresses(this.host, card.session.threadId, policyRequestOf(request));
@@ -429,7 +431,7 @@ export class ChatEnginePermissions extends EngineUnit {
     // Its harness may end the turn before it has answered.
     const takeBack = endsTurn ? stopSession(this.host, card.session.sessionId) : undefined;
     try {
-      await this.#tellDriver(card, driver, sent, alternative);
+      await this.#tellDriver(card, driver, refusal === undefined ? sent : 'reject', refusal ?? alternative);
     } catch (error) {
       // A harness whose turn has ended takes no answer any more, whatever it says about it.
       if (
@@ -446,6 +448,7 @@ export class ChatEnginePermissions extends EngineUnit {
       return;
     }
     await recordPermissionDecision(this.host, card, reply, decider);
+    if (refusal !== undefined) await recordPermissionDecision(this.host, card, 'reject', 'policy:damage');
     this.dropPendingPermission(card);
     if (endsTurn) return this.#interrupt(card, driver);
     this.#announceReply(card, reply);

@@ -1135,8 +1135,9 @@ test.concurrent('a file is written whole only once its agent has read what the u
   await using turns = await startTurns();
   const { turn, saveInApp, pause } = await Scene.begin(turns);
   const path = join(turns.project, 'chapter.md');
-  const answerTo = async (id: string, input: object) => {
-    const permission = { id, sessionId: turn.sessionId, permission: 'write', patterns: [path], metadata: { input } };
+  const answerTo = async (id: string, input: { path: string }) => {
+    const [patterns, metadata] = [[input.path], { input }];
+    const permission = { id, sessionId: turn.sessionId, permission: 'write', patterns, metadata };
     turn.emit({ type: 'permission.asked', sessionId: turn.sessionId, permission });
     return vi.waitFor(() => turns.driver.replies.find(({ requestId }) => requestId === id)!.reply);
   };
@@ -1151,4 +1152,9 @@ test.concurrent('a file is written whole only once its agent has read what the u
   await pause();
   read();
   expect(await answerTo('the new text', { path, content: 'two hours, polished' })).toBe('once');
+  const answer = answerTo('asks', { path: join(turns.project, '.mcp.json'), content: '{}' });
+  await vi.waitFor(() => expect(turns.engine.state.pendingPermissions.size).toBe(1), 10_000);
+  await saveInApp('.mcp.json', '{ "mcpServers": {} }');
+  await turns.engine.replyPermission(TEST_PROJECT, 'asks', 'once');
+  expect(await answer).toBe('reject');
 });
