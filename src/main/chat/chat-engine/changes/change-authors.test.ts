@@ -1135,7 +1135,7 @@ test.concurrent('a file is written whole only once its agent has read what the u
   await using turns = await startTurns();
   const { turn, saveInApp, pause } = await Scene.begin(turns);
   const path = join(turns.project, 'chapter.md');
-  const answerTo = async (id: string, input: { path: string }) => {
+  const answerTo = async (id: string, input: { path: string; content?: string; edits?: [] }) => {
     const [patterns, metadata] = [[input.path], { input }];
     const permission = { id, sessionId: turn.sessionId, permission: 'write', patterns, metadata };
     turn.emit({ type: 'permission.asked', sessionId: turn.sessionId, permission });
