@@ -12,9 +12,13 @@ export const UNTRUSTED_CERTIFICATE = `The connection is signed by an authority t
 /** Certificates are held against this system's clock, which may be the one that is wrong. */
 const WRONG_TIME = /certificate:? (?:has |is )?(?:expired|not ?(?:yet ?valid|valid ?yet))/i;
 
-/** Many a network lets no request out before its page was seen. It may as well be a weak signal, so it is waited out. */
-const MAY_HAVE_PAGE =
-  'In a hotel or a café, http://example.com shows whether the network has a page to agree to first.';
+const MUST_NAME_PROXY = 'If this network has a proxy, HTTPS_PROXY must name it.';
+
+/**
+ * Many a network lets no request out before its page was seen, or but through its proxy. It may as well be a weak signal, so it
+ * is waited out.
+ */
+const NO_WAY_OUT = `In a hotel or a café, http://example.com shows whether the network has a page to agree to first. ${MUST_NAME_PROXY}`;
 
 const MAY_WANT_SIGN_IN = `The network may want you to sign in first: ${FIND_SIGN_IN}. Otherwise check`;
 const NO_ANSWER = "What came back is no model's answer.";
@@ -69,15 +73,14 @@ export function explainConnection(text: string): string | undefined {
   if (proxy)
     return `The proxy ${proxy}, which HTTPS_PROXY or HTTP_PROXY names, cannot be reached. If it belongs to a network that you have left, remove that variable, then start ${APP_NAME} again.`;
   if (speaksNoHttps(text)) return 'What answers there speaks no https. Check the address and its port.';
-  if (NO_ANSWER_IN_TIME.test(text)) return `No answer came in time. Check your connection. ${MAY_HAVE_PAGE}`;
+  if (NO_ANSWER_IN_TIME.test(text)) return `No answer came in time. Check your connection. ${NO_WAY_OUT}`;
   const [, host] = /getaddrinfo (?:ENOTFOUND|EAI_AGAIN) ([\w.-]+)/.exec(text) ?? [];
-  if (host)
-    return `${host} was not found. Check the address and your connection. If this network has a proxy, HTTPS_PROXY must name it.`;
+  if (host) return `${host} was not found. Check the address and your connection. ${MUST_NAME_PROXY}`;
   // The request had got out.
   if (/^terminated\b|other side closed|socket hang up|Body Timeout Error/.test(text)) return CONNECTION_LOST;
-  if (/disconnected before secure TLS|\bECONNRESET\b/.test(text)) return `${CONNECTION_LOST} ${MAY_HAVE_PAGE}`;
+  if (/disconnected before secure TLS|\bECONNRESET\b/.test(text)) return `${CONNECTION_LOST} ${NO_WAY_OUT}`;
   const [, place] = /connect ECONNREFUSED ([\w.:]+:\d+)/.exec(text) ?? [];
   // Nobody gives the port of ordinary sites, and their servers seldom rest.
-  if (place?.endsWith(':443')) return `Nobody answers at ${place}. Check the address. ${MAY_HAVE_PAGE}`;
+  if (place?.endsWith(':443')) return `Nobody answers at ${place}. Check the address. ${NO_WAY_OUT}`;
   return place && `Nobody answers at ${place}. Check the address with its port, and whether its server runs.`;
 }

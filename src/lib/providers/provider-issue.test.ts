@@ -194,7 +194,7 @@ test('a bare failure becomes an issue a person can read', () => {
     ['API Error: Request timed out.', 'http://example.com shows whether'],
     ['connect ETIMEDOUT 192.0.2.1:443', 'No answer came in time.'],
     ['Connection error.: connect ECONNREFUSED 192.0.2.1:443', 'http://example.com shows whether'],
-    ['Client network socket disconnected before secure TLS connection was established', 'http://example.com shows'],
+    ['Client network socket disconnected before secure TLS connection was established', 'HTTPS_PROXY must name it'],
     ['Connection error.: read ECONNRESET', 'http://example.com shows whether'],
     ['Connection error.: Proxy response (502) !== 200 when HTTP Tunneling', 'proxy lets nobody through'],
   ]) {
