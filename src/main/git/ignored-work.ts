@@ -31,6 +31,7 @@ export const BUILT_FOLDERS: ReadonlySet<string> = new Set([
   'vendor',
 ]);
 
+export const SCRATCH = '.tdl/tmp';
 /** Larger files of one size are taken for different. */
 const MAX_COMPARED_BYTES = 16 * 1024 * 1024;
 
@@ -39,9 +40,13 @@ export const CHECKOUT_OF_ITS_OWN = ['--git-dir=.git', '--work-tree=.'] as const;
 
 /**
  * What git ignores in a checkout, nothing can make again, and its project does not have as well: an `.env`, a database. One
- * folder needs no mention. Fails when git does.
+ * folder needs no mention. Fails when git does. Without a path the project itself is looked at.
  */
-export async function readIgnoredWork(checkout: string, projectPath: string, leftOut: string): Promise<string[]> {
+export async function readIgnoredWork(
+  checkout: string,
+  projectPath: string | undefined,
+  leftOut: string,
+): Promise<string[]> {
   const output = new BuildOutput(checkout, folderFiles);
   const holdsWork = async (path: string): Promise<boolean> => {
     const segments = path.split('/').filter(Boolean);
@@ -49,7 +54,10 @@ export async function readIgnoredWork(checkout: string, projectPath: string, lef
     const file = await lstat(join(checkout, path)).catch(() => undefined);
     // What a link names stays.
     if (!file?.isDirectory())
-      return file?.isFile() === true && !(await isSameFile(join(checkout, path), join(projectPath, path)));
+      return (
+        file?.isFile() === true &&
+        (projectPath === undefined || !(await isSameFile(join(checkout, path), join(projectPath, path))))
+      );
     for (const name of await readdir(join(checkout, path)))
       if (await holdsWork(`${segments.join('/')}/${name}`)) return true;
     return false;

@@ -28,9 +28,10 @@ const STEPS: Record<ProjectDeletionPhase, string> = {
 const stepOf = ({ phase, done, total }: Extract<ProjectDeletionProgress, { status: 'progress' }>): string =>
   `${STEPS[phase]}${total ? `, ${done ?? 0} of ${total}` : ''}`;
 
-function goingWithFolder({ files, commits, stashes }: GitHeldAlone): string {
+function goingWithFolder({ files, ignored, commits, stashes }: GitHeldAlone): string {
   const held = [
     files > 0 && `${count(files, 'file')} with changes in no commit`,
+    ignored.length > 0 && `what git ignores (${someOf(ignored)})`,
     commits > 0 && `${count(commits, 'commit')} on no remote`,
     stashes > 0 && count(stashes, 'stash', 'stashes'),
   ].filter((each) => each !== false);

@@ -88,6 +88,8 @@ export interface GitRemote {
 export interface GitHeldAlone {
   /** New, or with changes in no commit. */
   files: number;
+  /** Files and folders that git ignores and nothing can make again, such as an `.env`. */
+  ignored: string[];
   /** On no remote. */
   commits: number;
   stashes: number;

@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import type { GitBranch, GitRemoteUpdate, GitStatus } from '../../../lib/types/source-control/git.ts';
 import { placeRefusal } from '../../../lib/workspace/work-words.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
-import { readIgnoredWork } from '../ignored-work.ts';
+import { readIgnoredWork, SCRATCH } from '../ignored-work.ts';
 import type { GitClient } from './git-client.ts';
 import { GitRefusal } from './git-failures.ts';
 import { BRANCH_FORMAT, parseBranchRefs, parseRemoteUpdates, REMOTE_UPDATE_FORMAT } from './git-parsers.ts';
@@ -12,8 +12,6 @@ import type { GitServiceCore } from './git-service-core.ts';
 import { assertNothingOpen } from './git-status.ts';
 import { assertIgnoredStays } from './unversioned-files.ts';
 import { parseWorktreePorcelain } from './worktree-porcelain.ts';
-
-const SCRATCH = '.tdl/tmp';
 
 export class GitServiceBranches {
   readonly #core: GitServiceCore;

@@ -212,17 +212,18 @@ test('a file that git names is found above the project, too, and no link leads o
 test('what would go with a project’s folder is counted, and a repository around it keeps its commits', async () => {
   using place = repositories();
   const { repo, at } = place;
-  const none = { files: 0, commits: 0, stashes: 0 };
+  const none = { files: 0, ignored: [], commits: 0, stashes: 0 };
   expect(await git.heldAlone(repo.path)).toEqual(none);
-  repo.commit('Start', { 'app/a': '1' });
+  repo.commit('Start', { 'app/a': '1', '.gitignore': '.env\n__pycache__\n' });
   repo.publish(at('remote.git'));
+  repo.write({ '__pycache__/a.pyc': '' });
   expect(await git.heldAlone(repo.path)).toEqual(none);
   repo.write({ 'app/a': '2' });
   repo.git('stash', '-q');
   repo.git('checkout', '-q', '--detach');
   repo.commit('Mine', { b: '1' });
-  repo.write({ 'app/new/one': '', 'app/new/two': '', b: '2' });
-  expect(await git.heldAlone(repo.path)).toEqual({ files: 3, commits: 1, stashes: 1 });
+  repo.write({ 'app/new/one': '', 'app/new/two': '', b: '2', '.env': 'KEY=1' });
+  expect(await git.heldAlone(repo.path)).toEqual({ files: 3, ignored: ['.env'], commits: 1, stashes: 1 });
   expect(await git.heldAlone(join(repo.path, 'app'))).toEqual({ ...none, files: 2 });
   expect(await git.heldAlone(dirname(repo.path))).toEqual(none);
 });

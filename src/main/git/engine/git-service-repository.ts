@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { GitHeldAlone, GitIdentity, GitStatus } from '../../../lib/types/source-control/git.ts';
 import { canonicalPath, isInside } from '../../base/contained-path.ts';
 import { gitFolderAround, sharedFolderOf } from '../git-folder.ts';
+import { readIgnoredWork, SCRATCH } from '../ignored-work.ts';
 import { GitClient } from './git-client.ts';
 import { GitRefusal } from './git-failures.ts';
 import { type GitServiceCore, validateRepositoryDirectory } from './git-service-core.ts';
@@ -40,15 +41,16 @@ export class GitServiceRepository {
     return this.#core.read(projectPath, async () => {
       const git = new GitClient(await validateRepositoryDirectory(projectPath));
       const own = await gitFolderAround(git.directory);
-      if (own === undefined) return { files: 0, commits: 0, stashes: 0 };
+      if (own === undefined) return { files: 0, ignored: [], commits: 0, stashes: 0 };
       const shown = ['--porcelain', '-z', '--no-renames', '--untracked-files=all'];
       const files = linesOf(await git.read('status', ...shown, '--', '.'), '\0');
       // Those of a repository around the folder stay, and so do those of a linked checkout.
       const hasCommits = isInside(await canonicalPath(git.directory), await canonicalPath(await sharedFolderOf(own)));
-      if (!hasCommits) return { files, commits: 0, stashes: 0 };
+      if (!hasCommits) return { files, ignored: [], commits: 0, stashes: 0 };
       const local = ['--ignore-missing', 'HEAD', '--branches'];
       return {
         files,
+        ignored: await readIgnoredWork(git.directory, undefined, SCRATCH),
         commits: Number(await git.read('rev-list', '--count', ...local, '--not', '--remotes', '--')),
         stashes: linesOf(await git.read('stash', 'list', '--format=%H'), '\n'),
       };
