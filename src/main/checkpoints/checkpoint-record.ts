@@ -4,6 +4,8 @@ import type {
   CheckpointSnapshot,
   TurnCheckpoint,
 } from '../../lib/types/checkpoint.ts';
+import { withoutAbsent } from '../../lib/without-absent.ts';
+import { fileAt } from '../database/checkpoint-summary.ts';
 
 /** Cuts both file maps to the changes. A record without any that nobody filtered keeps them: its card is healed from them. */
 export function compactCheckpoint(record: TurnCheckpoint): TurnCheckpoint {
@@ -67,6 +69,20 @@ export function baselineOf(
     if (change.before) files[change.path] = change.before;
     else delete files[change.path];
   }
-  const { id, createdAt, git } = before;
-  return { ...now, id, createdAt, files, ...(git && { git }) };
+  const { id, createdAt, git = now.git } = before;
+  // What the turn has made too large to be kept it did not find. Somebody else's file in that place it did.
+  const own = new Set(
+    changes.flatMap(({ path, after }) => (after && fileAt(now, path)?.hash === after.hash ? path : [])),
+  );
+  const isFound = (path: string) => !own.has(path);
+  return withoutAbsent({
+    ...now,
+    id,
+    createdAt,
+    files,
+    git,
+    skippedFiles: now.skippedFiles?.filter(isFound),
+    unkept: now.unkept?.filter(({ path }) => isFound(path)),
+    unavailableFiles: now.unavailableFiles?.filter(isFound),
+  });
 }

@@ -755,15 +755,17 @@ test('a database goes back with its journal or not at all', async () => {
   expect(read('shop.db-wal')).toBeUndefined();
 });
 
-test('a large file that a stopped attempt deleted comes back after the next one, too', async () => {
-  write({ 'data.csv': 'd'.repeat(17 * 1024 ** 2) });
+test('what a stopped attempt did to large files goes back after the next one, too', async () => {
+  const large = 'd'.repeat(17 * 1024 ** 2);
+  write({ 'data.csv': large, 'grown.csv': 'small' });
   const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
   await manager.beginTurn({ ...place, label: 'Do it', includeGitMetadata: false, sourceMessageId: 'message' });
-  rmSync(at('data.csv'));
-  await manager.markActiveUserStopped('p', 't');
+  write({ 'data.csv': undefined, 'grown.csv': large, 'half-written.csv': large });
+  await manager.markActiveInterrupted('p', 't');
   const turn = await work('message', { 'a.txt': 'a' });
   await manager.undoTurn('p', 't', turn, 'before');
-  expect(read('data.csv')?.length).toBe(17 * 1024 ** 2);
+  const sizes = ['data.csv', 'grown.csv', 'half-written.csv', 'a.txt'].map((path) => read(path)?.length);
+  expect(sizes).toEqual([large.length, 'small'.length, undefined, undefined]);
 });
 
 test('what a stopped attempt did can be undone although the next one never began', async () => {
