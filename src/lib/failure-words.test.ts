@@ -45,6 +45,10 @@ test.each([
     'a.md could not be saved: the system gives no access to /home/ada/a.md.',
   ],
   ["ENOENT: no such file or directory, rename 'a' -> 'b'", 'a is not there.'],
+  [
+    "EACCES: permission denied, open '/srv/shop/.a.md.812.01a2d129-9139-7787-af11-f51ae79daf6a.tmp'",
+    'The system gives no access to /srv/shop.',
+  ],
   ['The thread could not be saved: database or disk is full', /: the disk is full\./],
   ['It is lost. UNKNOWN: unknown error, write', /^It is lost\. The disk is full\./],
   ['Unknown system error -122: Unknown system error -122, write', /^The disk is full\./],

@@ -127,7 +127,9 @@ test('the menu offers what fits the click, and says whether a page was saved', a
   await rightClick(view, {}, 'Save Page As…');
   await expect
     .poll(() => toasts().slice(1))
-    .toEqual([{ message: 'This page could not be saved to that file.', type: 'error' }]);
+    .toEqual([
+      { message: `This page could not be saved to that file. ${join(root, 'missing')} is not there.`, type: 'error' },
+    ]);
 });
 
 test('the menu of a misspelled word begins with others, and puts the chosen one in its place', async () => {
