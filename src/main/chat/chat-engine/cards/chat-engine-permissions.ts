@@ -421,8 +421,10 @@ export class ChatEnginePermissions extends EngineUnit {
     if (reply === 'always') await this.allowForGood(card);
 
     const sent = alternative === undefined && reply !== 'reject' ? 'once' : 'reject';
-    // The user may have saved the file while the card stood.
-    const refusal = sent === 'once' ? savedSinceRefusal(request, card.session) : undefined;
+    // The user may have saved the file while the card stood. What another program saved is told from the call's work as that begins.
+    const writesHere = sent === 'once' && !isRemoteVantleId(card.session.activeTurnVantleId);
+    if (writesHere) followAnswer(this.host, card.session.sessionId, request.tool?.callID, true);
+    const refusal = writesHere ? savedSinceRefusal(request, card.session) : undefined;
     const by = decider === TIMED_OUT ? 'time' : 'user';
     await noteAnswer(this.host, card.session.threadId, policyRequestOf(request), sent, by);
     if (sent === 'once') await noteAddresses(this.host, card.session.threadId, policyRequestOf(request));

@@ -1133,14 +1133,26 @@ test.concurrent('an undo names what it leaves where the user has saved a file th
 
 test.concurrent('a file is written whole only once its agent has read what the user has saved meanwhile', async () => {
   await using turns = await startTurns();
-  const { turn, saveInApp, pause } = await Scene.begin(turns);
+  const { turn, save, saveInApp, pause } = await Scene.begin(turns);
   const path = join(turns.project, 'chapter.md');
   const answerTo = async (id: string, input: { path: string; content?: string; edits?: [] }) => {
-    const [patterns, metadata] = [[input.path], { input }];
-    const permission = { id, sessionId: turn.sessionId, permission: 'write', patterns, metadata };
+    const end = turn.tool('write', input);
+    const messageID = turn.transcript.at(-1)?.id ?? '';
+    const [patterns, metadata, tool] = [[input.path], { input }, { messageID, callID: `${messageID}-call` }];
+    const permission = { id, sessionId: turn.sessionId, permission: 'write', patterns, metadata, tool };
     turn.emit({ type: 'permission.asked', sessionId: turn.sessionId, permission });
-    return vi.waitFor(() => turns.driver.replies.find(({ requestId }) => requestId === id)!.reply);
+    const reply = await vi.waitFor(() => turns.driver.replies.find(({ requestId }) => requestId === id)!.reply);
+    end('', reply === 'once' ? 'completed' : 'error');
+    return reply;
   };
+  for (const [id, saveIt] of Object.entries({ elsewhere: save, 'in-app': saveInApp })) {
+    const answer = answerTo(id, { path: join(turns.project, '.mcp.json'), content: '{}' });
+    await vi.waitFor(() => expect(turns.engine.state.pendingPermissions.size).toBe(1), 10_000);
+    await saveIt('.mcp.json', `{ "mcpServers": {} } // ${id}`);
+    await pause();
+    await turns.engine.replyPermission(TEST_PROJECT, id, 'once');
+    expect([id, await answer]).toEqual([id, 'reject']);
+  }
   const read = () => turn.tool('read', { path: 'chapter.md' })('');
   read();
   expect(await answerTo('first', { path, content: 'polished' })).toBe('once');
@@ -1152,9 +1164,4 @@ test.concurrent('a file is written whole only once its agent has read what the u
   await pause();
   read();
   expect(await answerTo('the new text', { path, content: 'two hours, polished' })).toBe('once');
-  const answer = answerTo('asks', { path: join(turns.project, '.mcp.json'), content: '{}' });
-  await vi.waitFor(() => expect(turns.engine.state.pendingPermissions.size).toBe(1), 10_000);
-  await saveInApp('.mcp.json', '{ "mcpServers": {} }');
-  await turns.engine.replyPermission(TEST_PROJECT, 'asks', 'once');
-  expect(await answer).toBe('reject');
 });
