@@ -125,20 +125,14 @@ export class GeneratedArtifactService {
     const admit = admission(context, copies);
     const known = new Set<string>();
     const candidates = new Map(answers.map((answer) => [answer, candidatesFromMessage(answer)]));
-    let changed = false;
 
-    for (const answer of answers) {
-      const parts = await this.#refreshParts(answer, candidates.get(answer) ?? [], context, known);
-      if (parts.some((part, index) => part !== answer.parts[index]) || parts.length !== answer.parts.length)
-        changed = true;
-      answer.parts = parts;
-    }
+    for (const answer of answers)
+      answer.parts = await this.#refreshParts(answer, candidates.get(answer) ?? [], context, known);
     const add = async (answer: AgentMessage, candidate: ImageCandidate): Promise<void> => {
       const image = (await admit(candidate, answer)) ? await this.materialize(candidate, context, answer) : null;
       if (!image || (known.has(image.path) && !(await isDrawnAnew(image, answer, copies)))) return;
       known.add(image.path);
       answer.parts.push(imagePart(answer, image));
-      changed = true;
     };
     for (const answer of answers) {
       for (const candidate of candidates.get(answer) ?? []) await add(answer, candidate);
@@ -146,7 +140,14 @@ export class GeneratedArtifactService {
     for (const { path, modifiedAt } of await this.#scanImages(context.artifactRoot)) {
       if (!known.has(path) && modifiedAt >= (since ?? 0)) await add(last, { source: path });
     }
-    return { messages: copies, changed };
+    // Whoever stores them tells by this what is new: the rest may have been changed or deleted since it was read.
+    const shown = copies.map((copy, index) => {
+      const message = messages[index];
+      const isSame =
+        message?.parts.length === copy.parts.length && copy.parts.every((part, at) => part === message.parts[at]);
+      return isSame ? message : copy;
+    });
+    return { messages: shown, changed: shown.some((message, index) => message !== messages[index]) };
   }
 
   /** Newest first. */

@@ -83,7 +83,9 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     try {
       const folder = await resolveThreadPath(this.host, projectId, threadId);
       const synchronized = await state.generatedArtifactService.synchronize(thread, folder, messages);
-      if (synchronized.changed) await threadManager.upsertMessages(projectId, threadId, synchronized.messages);
+      const known = new Set(messages);
+      const changed = synchronized.messages.filter((message) => !known.has(message));
+      if (changed.length > 0) await threadManager.upsertMessages(projectId, threadId, changed);
       return synchronized.messages;
     } catch (error) {
       log.dev('A conversation was opened without looking for its pictures:', { threadId }, error);

@@ -14,6 +14,7 @@ import { ThreadManager } from '../../../threads/thread-manager.ts';
 import { StorageEngine } from '../../../storage/storage-engine.ts';
 import { dailyLogRelativePath } from '../../../base/log-paths.ts';
 import { turnStreamPath } from '../../../threads/turn-stream-log.ts';
+import { GeneratedArtifactService } from '../../generated-artifact-service.ts';
 import { ChatEngine } from '../chat-engine.ts';
 import { DRIVER_EVENTS_LOG_FILE, recordDriverEvent } from '../events/driver-event-log.ts';
 import type { EngineServices } from '../engine-services.ts';
@@ -374,6 +375,31 @@ test('what was deleted in another instance does not come back from what its agen
   };
   expect(said(await load.loadMessages('p', 't'))).toEqual([]);
   expect(await fixture.stored()).toEqual([]);
+});
+
+test('what is taken back while its conversation is read stays gone', async () => {
+  const answer: AgentMessage = { id: 'a', role: 'assistant', parts: [text('a', 'y', 'Hello')], createdAt: 2 };
+  const driver = harness([answer]);
+  await using fixture = await app(driver);
+  const { load, engine } = fixture.start();
+  await load.loadMessages('p', 't');
+  const next: AgentMessage = {
+    id: 'next',
+    role: 'user',
+    unread: 'turn',
+    parts: [text('next', 'z', 'And?')],
+    createdAt: 3,
+  };
+  await fixture.threadManager.upsertMessages('p', 't', [next]);
+  const pictures = new GeneratedArtifactService(engine.storage);
+  engine.state.generatedArtifactService = pictures;
+  const synchronize = pictures.synchronize.bind(pictures);
+  vi.spyOn(pictures, 'synchronize').mockImplementation(async (...input) => {
+    await fixture.threadManager.deleteMessages('p', 't', ['next']);
+    return synchronize(...input);
+  });
+  await load.loadMessages('p', 't');
+  expect(said(await fixture.stored())).toEqual(['assistant: Hello']);
 });
 
 test('the answer of an agent whose clock runs ahead stays above the next prompt', () => {
