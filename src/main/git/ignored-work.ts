@@ -62,11 +62,16 @@ export async function readIgnoredWork(
       if (await holdsWork(`${segments.join('/')}/${name}`)) return true;
     return false;
   };
-  const status = ['status', '--porcelain', '-z', '--ignored', '--untracked-files=normal'];
-  const entries = await gitText(checkout, [...CHECKOUT_OF_ITS_OWN, ...status]);
+  // A project may be a folder of a larger checkout, for which git gives all names.
+  const ask = (...args: string[]) =>
+    gitText(checkout, projectPath === undefined ? args : [...CHECKOUT_OF_ITS_OWN, ...args]);
+  const above = (await ask('rev-parse', '--show-prefix')).trimEnd();
+  const entries = await ask('status', '--porcelain', '-z', '--ignored', '--untracked-files=normal', '--', '.');
   const found: string[] = [];
-  for (const entry of entries.split('\0'))
-    if (entry.startsWith('!! ') && (await holdsWork(entry.slice(3)))) found.push(entry.slice(3));
+  for (const entry of entries.split('\0')) {
+    const path = entry.slice(3 + above.length);
+    if (entry.startsWith('!! ') && (await holdsWork(path))) found.push(path || './');
+  }
   return found;
 }
 

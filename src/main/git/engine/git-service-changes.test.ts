@@ -224,7 +224,10 @@ test('what would go with a project’s folder is counted, and a repository aroun
   repo.commit('Mine', { b: '1' });
   repo.write({ 'app/new/one': '', 'app/new/two': '', b: '2', '.env': 'KEY=1' });
   expect(await git.heldAlone(repo.path)).toEqual({ files: 3, ignored: ['.env'], commits: 1, stashes: 1 });
-  expect(await git.heldAlone(join(repo.path, 'app'))).toEqual({ ...none, files: 2 });
+  repo.write({ 'app/.env': 'KEY=2' });
+  expect(await git.heldAlone(join(repo.path, 'app'))).toEqual({ ...none, files: 2, ignored: ['.env'] });
+  repo.write({ '.gitignore': 'new\n' });
+  expect(await git.heldAlone(join(repo.path, 'app/new'))).toEqual({ ...none, ignored: ['./'] });
   expect(await git.heldAlone(dirname(repo.path))).toEqual(none);
 });
 

@@ -46,11 +46,12 @@ export class GitServiceRepository {
       const files = linesOf(await git.read('status', ...shown, '--', '.'), '\0');
       // Those of a repository around the folder stay, and so do those of a linked checkout.
       const hasCommits = isInside(await canonicalPath(git.directory), await canonicalPath(await sharedFolderOf(own)));
-      if (!hasCommits) return { files, ignored: [], commits: 0, stashes: 0 };
+      const ignored = await readIgnoredWork(git.directory, undefined, SCRATCH);
+      if (!hasCommits) return { files, ignored, commits: 0, stashes: 0 };
       const local = ['--ignore-missing', 'HEAD', '--branches'];
       return {
         files,
-        ignored: await readIgnoredWork(git.directory, undefined, SCRATCH),
+        ignored,
         commits: Number(await git.read('rev-list', '--count', ...local, '--not', '--remotes', '--')),
         stashes: linesOf(await git.read('stash', 'list', '--format=%H'), '\n'),
       };
