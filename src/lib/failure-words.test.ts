@@ -49,6 +49,10 @@ test.each([
     "EACCES: permission denied, open '/srv/shop/.a.md.812.01a2d129-9139-7787-af11-f51ae79daf6a.tmp'",
     'The system gives no access to /srv/shop.',
   ],
+  [
+    "EBUSY: resource busy or locked, rename '/etc/.hosts.812.01a2d129-9139-7787-af11-f51ae79daf6a.tmp' -> '/etc/hosts'",
+    '/etc/hosts is in use by another program.',
+  ],
   ['The thread could not be saved: database or disk is full', /: the disk is full\./],
   ['It is lost. UNKNOWN: unknown error, write', /^It is lost\. The disk is full\./],
   ['Unknown system error -122: Unknown system error -122, write', /^The disk is full\./],

@@ -66,8 +66,8 @@ function exitInWords(how: string, rest: string): string {
 
 /** A failure of the system as Node.js puts it into a message, or SQLite. Of a used-up quota Node.js knows no name. */
 const SYSTEM_FAILURE =
-  /\b(E[A-Z]{2,}): [a-z][^,\n]*, \w+(?: '([^'\n]*)')?(?: -> '[^'\n]*')?$|\bdatabase or disk is full$|\b(?:UNKNOWN: unknown error, (?:write|fsync|close|copyfile)\b|Unknown system error -(?:122|69): ).*$/gm;
-/** Where new content waits beside a file that nobody has named so: what fails there is the folder. */
+  /\b(E[A-Z]{2,}): [a-z][^,\n]*, \w+(?: '([^'\n]*)')?(?: -> '([^'\n]*)')?$|\bdatabase or disk is full$|\b(?:UNKNOWN: unknown error, (?:write|fsync|close|copyfile)\b|Unknown system error -(?:122|69): ).*$/gm;
+/** Where new content waits under a name that nobody has given it: what fails is its folder, or the file whose place it takes. */
 const WAITING_FILE = /[\\/]\.[^\\/]+\.\d+\.[\da-f-]{36}\.tmp$/;
 const FULL = 'the disk is full. Make room there, then try again';
 const SYSTEM_FAILURES: Record<string, (path: string) => string> = {
@@ -86,8 +86,9 @@ const SYSTEM_FAILURES: Record<string, (path: string) => string> = {
 
 /** The same text with what the system said as a person would say it. */
 export function systemFailuresInWords(text: string): string {
-  return text.replaceAll(SYSTEM_FAILURE, (raw, code: string | undefined, named: string | undefined, at: number) => {
-    const path = named?.replace(WAITING_FILE, '');
+  return text.replaceAll(SYSTEM_FAILURE, (raw, code?: string, named?: string, target?: string, at = 0) => {
+    const folder = named?.replace(WAITING_FILE, '');
+    const path = folder === named ? named : (target ?? folder);
     const words = code === undefined ? FULL : SYSTEM_FAILURES[code]?.(path ?? 'a file');
     if (words === undefined) return raw;
     const beginsSentence = /(?:^|[.!?\n]\s*)$/.test(text.slice(0, at));
