@@ -23,6 +23,7 @@ import { getProjectPath } from '../../../base/config-root.ts';
 import { toTurnCheckpointSummary } from '../../../database/checkpoint-summary.ts';
 import { moveByHand } from '../../../checkpoints/changes-by-hand.ts';
 import type { ScriptedTurn } from '../scripted-driver.ts';
+import { registerSession } from '../sessions/session-registry.ts';
 import { NO_PROCESSES } from '../test-services.ts';
 import { TEST_PROJECT } from '../test-engine.ts';
 import { shareContents, startTurns } from './test-turns.ts';
@@ -975,6 +976,10 @@ test.concurrent.each([
   'what a worker that %s wrote while its lead rested is on the card of the lead, and nothing of the user',
   async (_, isOver) => {
     await using turns = await startTurns();
+    // The user is in a side chat with the lead.
+    const side = { sessionId: 'side', projectId: TEST_PROJECT, threadId: 'thread', projectPath: turns.project };
+    registerSession(turns.engine, { ...side, permissionLevel: 'auto_review', driverId: 'pi', ephemeral: true });
+    turns.engine.sessionStatuses.set('side', { state: 'working' });
     const scene = await Scene.begin(turns);
     scene.edit('plan.md');
     const worker = await turns.begin('worker', 'thread');

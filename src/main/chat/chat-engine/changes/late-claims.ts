@@ -52,8 +52,10 @@ export async function claimHelpersWork(host: ChatEngine, record: SessionRecord, 
 }
 
 export async function claimForLead(host: ChatEngine, { threadId }: SessionRecord): Promise<void> {
-  const leadId = host.threadManager.findThread(threadId)?.coordinatorThreadId;
-  const lead = host.sessionRegistry.values().find((record) => record.threadId === leadId);
+  const { threadManager, sessionRegistry } = host;
+  const { coordinatorThreadId = '' } = threadManager.findThread(threadId) ?? {};
+  // A side chat of the lead belongs to its thread, too.
+  const lead = sessionRegistry.get(threadManager.findThread(coordinatorThreadId)?.sessionId ?? '');
   if (lead) await claimHelpersWork(host, lead, true);
 }
 
