@@ -159,17 +159,22 @@ describe.each([1, 2] as const)('the shared server of OpenCode %i', (generation) 
     expect([await command('yes.txt'), await command('no.txt', { agent: 'tdl-chat-fs' })]).toEqual([true, false]);
   });
 
-  test('sends text as text and a picture as a file, and deletes a session twice', async () => {
+  test('sends text as text, a picture as a file and the place of any other, and deletes a session twice', async () => {
     const session = await agent.driver.createSession(home.project, 'Test');
     const notes = join(home.folder, 'notes.json');
+    const archive = join(home.folder, 'old.zip');
     writeFileSync(notes, '{"unit":"cents"}');
+    writeFileSync(archive, 'PK');
     const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==';
     const attachments = [
       { mime: 'application/json', url: notes },
+      { mime: 'application/zip', url: archive },
       { mime: 'image/png', url: `data:image/png;base64,${dot}`, filename: 'dot.png' },
     ];
     await run(session, { attachments });
-    expect(model.lastRequest.text).toMatch(/Attached file: notes\.json[^]*cents[^]*data:image\/png;base64/);
+    expect(model.lastRequest.text).toMatch(
+      /Attached file: notes\.json[^]*cents[^]*Location: [^]*old\.zip[^]*data:image\/png;base64/,
+    );
     for (const _ of [1, 2]) await agent.driver.deleteSession(home.project, session);
     expect(await agent.driver.holdsSession(home.project, session)).toBe(false);
   });

@@ -125,8 +125,21 @@ describe('attachments', () => {
     expect(message).toMatch(/Attached file: \S+broken\.docx\n\nDo it\.$/);
     expect(await attachmentParts(attachments, folder)).toMatchObject([
       { type: 'text', text: expect.stringMatching(words) },
-      { type: 'file', filename: 'broken.docx' },
+      { type: 'text', text: expect.stringMatching(/^Attached file: broken\.docx\n/) },
     ]);
+  });
+
+  it('go to OpenCode as files only where it hands such a kind on to models', async () => {
+    const mimes = ['image/png', 'application/pdf', 'audio/mpeg', 'image/tiff', 'application/zip', ''];
+    const attachments = mimes.map((mime, index) => ({ mime, url: join(folder, `${index}`) }));
+    for (const { url } of attachments) await writeFile(url, PNG);
+    const sent = async (others?: RegExp) =>
+      (await attachmentParts(attachments, folder, others)).map((part) =>
+        part.type === 'file' ? part.mime : part.text,
+      );
+    const named = [3, 4, 5].map((index) => expect.stringContaining(`Location: ${join(folder, `${index}`)}\n`));
+    expect(await sent(/^audio/)).toEqual([...mimes.slice(0, 3), ...named]);
+    expect(await sent()).toEqual([...mimes.slice(0, 2), expect.stringContaining('MIME type: audio/mpeg\n'), ...named]);
   });
 
   it('are described by a checked path', async () => {

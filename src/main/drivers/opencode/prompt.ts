@@ -2,7 +2,7 @@ import { isAbsolute, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { PromptAttachment, TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
-import { attachmentReference } from '../attachment-reference.ts';
+import { attachmentReference, baseType, isPictureForModels } from '../attachment-reference.ts';
 import { materializeAttachment } from '../attachment-staging.ts';
 import {
   formatSvgAsText,
@@ -17,23 +17,29 @@ import { resolveFastModelId } from '../prompt-text.ts';
 
 export type PromptPart = { type: 'text'; text: string } | ({ type: 'file' } & PromptAttachment);
 
+const PDF = 'application/pdf';
+
 /**
- * One part for each attachment. OpenCode opens every address as a file on disk, can't draw an SVG, and hands on kinds
- * of files that providers refuse; so what has text travels as text.
+ * One part for each attachment. OpenCode opens every address as a file on disk and can't draw an SVG, so what has text travels as
+ * text. It hands pictures and PDFs on to the model, and some generations `others`. A file of any other kind fails this request and
+ * all that follow in the session, or is left out without a word, so the model is told where it lies.
  */
 export async function attachmentParts(
   attachments: readonly PromptAttachment[],
   projectPath: string,
+  others?: RegExp,
 ): Promise<PromptPart[]> {
+  const isHandedOn = (file: PromptAttachment): boolean =>
+    isPictureForModels(file) || baseType(file.mime) === PDF || others?.test(file.mime) === true;
   const parts: PromptPart[] = [];
   let room = MAX_TEXT_IN_PROMPT;
   for (const given of attachments) {
     const { mime, url, filename } = await materializeAttachment(given, join(projectPath, '.tdl/tmp/staged'));
     const file = { mime, url: isAbsolute(url) ? pathToFileURL(url).href : url, ...(filename && { filename }) };
     const text = await inlined(file);
-    if (text === undefined) {
+    if (text === undefined && isHandedOn(file)) {
       parts.push({ type: 'file', ...file });
-    } else if (text.length > room && isTextAttachment(file)) {
+    } else if (text === undefined || (text.length > room && isTextAttachment(file))) {
       parts.push({ type: 'text', text: await attachmentReference(file) });
     } else {
       room -= text.length;

@@ -21,6 +21,8 @@ const REQUEST_TIMEOUT_MS = 60_000;
 const ABORT_TIMEOUT_MS = 5_000;
 /** The app plans in its own way. Named in every prompt, they also replace what an earlier prompt withheld. */
 const PLAN_TOOLS = ['plan_enter', 'plan_exit'];
+/** What a model can't take of these OpenCode replaces by words. */
+const SOUND_AND_FILM = /^(?:audio|video)\//i;
 /** More messages than one turn leaves behind when it is cut off. */
 const LAST_MESSAGES = 20;
 
@@ -201,7 +203,7 @@ async function sendPrompt(
 ): Promise<void> {
   await post(link, doing, route`/session/${sessionId}/prompt_async`, {
     messageID: userMessageId,
-    parts: [{ type: 'text', text }, ...(await attachmentParts(attachments, link.projectPath))],
+    parts: [{ type: 'text', text }, ...(await attachmentParts(attachments, link.projectPath, SOUND_AND_FILM))],
     ...(turn && {
       model: modelOf(turn.settings),
       variant: turn.settings.thinkingLevel,
