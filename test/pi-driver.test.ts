@@ -11,6 +11,7 @@ import type { TurnSendOptions } from '../src/lib/types/driver.ts';
 import { readPiHosts } from '../src/main/drivers/pi/hosts/pi-hosts.ts';
 import type { PiDriver } from '../src/main/drivers/pi/pi-driver.ts';
 import { tdlCoreToolsDirectory } from '../src/main/drivers/pi/pi-runtime-files.ts';
+import { encodePng } from '../src/main/workspaces/png-codec.ts';
 import { waitFor } from './running-app.ts';
 import { driverServices } from './support/driver-services.ts';
 import type { DriverUnderTest } from './support/driver-under-test.ts';
@@ -226,6 +227,23 @@ describe('prompts that meet', () => {
       await agent.ask(session, 'Greet me');
       expect(model.lastRequest.text).not.toContain('Tell me the date');
     }
+  });
+
+  test('one with a large picture, which Pi scales down, counts as read once', async () => {
+    const { driver } = agent;
+    const picture = encodePng({ width: 2_400, height: 10, data: new Uint8Array(2_400 * 10 * 4) }).toString('base64');
+    const attachments = [{ mime: 'image/png', url: `data:image/png;base64,${picture}`, filename: 'wide.png' }];
+    model.script({ run: 'echo made' }, { text: 'Seen' });
+    await agent.send(session, 'Make it');
+    const { permission } = await agent.next('permission.asked');
+    const words = { sessionId: session, text: 'As in this picture', attachments, settings: PI_MODEL };
+    const isRead = driver.queueWords(home.project, { ...words, userMessageId: 'picture' });
+    // Behind it in the queue.
+    await driver.takeBackWords(session, 'another');
+    await driver.replyPermission(home.project, permission.id, 'once');
+    await agent.next('session.idle');
+    expect(model.lastRequest.text).toMatch(/As in this picture[^]*displayed at/);
+    expect(await isRead).toBe(true);
   });
 
   test('two that are sent at once make one turn, in their order and with its model', async () => {

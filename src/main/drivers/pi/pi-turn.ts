@@ -55,7 +55,10 @@ export class PiTurn {
   }
 
   noteRead(text: string): void {
-    const read = this.queue.find(({ prompt }) => prompt.message === text);
+    // Pi adds a line about each picture that it has scaled down or converted.
+    const read = this.queue.find(
+      ({ prompt: { message, images } }) => message === text || (images && text.startsWith(`${message}\n\n`)),
+    );
     if (read) this.settleQueued([read], true);
   }
 
