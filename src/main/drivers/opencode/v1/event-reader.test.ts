@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { CUT_ANSWER } from '../../../../lib/conversation/cut-answer.ts';
 import type { AgentEvent } from '../../../../lib/types/agent-event.ts';
 import type { OpenCodeServer } from '../server/server.ts';
 import { Turns } from '../turns.ts';
@@ -26,6 +27,22 @@ test('a turn that goes on after a failed message still reports a later failure',
   read('session.error', { error: { message: 'Second' } });
   read('session.idle', {});
   expect(events.slice(-2)).toMatchObject([{ type: 'session.error', error: 'Second' }, { type: 'session.idle' }]);
+});
+
+test('an answer that was cut is told of, unless the turn goes on with another', () => {
+  const { events, read } = openTurn();
+  const answer = (id: string, finish: string) => {
+    read('message.updated', { info: { id } });
+    read('message.updated', { info: { id, finish, time: { completed: 1 } } });
+  };
+  answer('one', 'length');
+  answer('two', 'stop');
+  read('session.idle', {});
+  expect(events.map(({ type }) => type)).not.toContain('session.error');
+  read('session.status', { status: { type: 'busy' } });
+  answer('three', 'length');
+  read('session.idle', {});
+  expect(events.slice(-2)).toMatchObject([{ type: 'session.error', error: CUT_ANSWER }, { type: 'session.idle' }]);
 });
 
 test('words that reach OpenCode as it ends belong to the turn, which ends when they are answered', () => {

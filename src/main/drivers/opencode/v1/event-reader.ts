@@ -1,3 +1,4 @@
+import { CUT_ANSWER } from '../../../../lib/conversation/cut-answer.ts';
 import { failureOf, type ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
@@ -101,6 +102,8 @@ export class OpenCodeEventReader {
         : openCodeIssue(error, 'OpenCode message failed', { providerId: turn.providerId });
     // A failed compaction is no failure of the turn, though the turn may end for it.
     if (issue) Object.assign(progress, { failure: issue, isFailureTold: !compaction });
+    // Behind a call OpenCode goes on by itself.
+    else if (info['finish'] === 'length' && !compaction) progress.failure = openCodeIssue(CUT_ANSWER, CUT_ANSWER);
     this.#host.turns.emit(
       withoutAbsent({
         type: 'message.completed',
