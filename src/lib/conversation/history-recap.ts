@@ -1,5 +1,5 @@
 import { pathOfFileUrl } from '../file-url.ts';
-import { estimateTextTokens, truncateToTokenBudget } from './prompt-budget.ts';
+import { estimateTextTokens, RESTORED_BELOW, truncateToTokenBudget } from './prompt-budget.ts';
 import { cutText, lastText } from '../text-bounds.ts';
 import { resolveToolCall, STOPPED_BY_USER } from './tool-call-labels.ts';
 import { patternActionPhrase } from './tool-names.ts';
@@ -367,7 +367,6 @@ function formatHistoryPointer(
     isNewestCut && 'The newest message is too long to be told whole: its beginning is left out.',
     file &&
       `The whole conversation is in the file ${file}. When the request needs what is missing here, search there, and read no more than that.`,
-    formatHandoffIndex(summary, file !== undefined),
   ]
     .filter(Boolean)
     .join('\n\n');
@@ -380,7 +379,8 @@ export function formatHistoryHandoff(
 ): string {
   const { tail, summary } = selectHistoryTail(messages, { maxInputTokens });
   const transcript = truncateToTokenBudget(formatTail(tail, summary.cutResults), Math.max(1, maxInputTokens), 'tail');
-  return transcript && [formatHistoryPointer(summary, thread), transcript, CLOSING_MARKER].join('\n\n');
+  const restored = [formatHandoffIndex(summary, thread.file !== undefined), transcript, CLOSING_MARKER];
+  return transcript && formatHistoryPointer(summary, thread) + RESTORED_BELOW + restored.filter(Boolean).join('\n\n');
 }
 
 /** Everything the user decided on cards, each decision once; old ones go first when room is short. */

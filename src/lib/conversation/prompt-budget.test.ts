@@ -5,6 +5,7 @@ import {
   computePromptBudget,
   estimateTextTokens,
   recapTokenBudget,
+  RESTORED_BELOW,
   truncateToTokenBudget,
 } from './prompt-budget.ts';
 
@@ -27,6 +28,13 @@ test('hidden context is served before the recap, which keeps its newest end', ()
   expect(sent.recapText.endsWith('newest')).toBe(true);
   expect(estimateTextTokens(sent.recapText)).toBe(recapTokenBudget(1000));
   expect(sent.totalTokens).toBe(100 + 4 + 96 + 300 + recapTokenBudget(1000));
+});
+
+test('a recap that loses its beginning still says what it is and where to look up the rest', () => {
+  const recapText = `About it${RESTORED_BELOW}${tokens(1_000, 'o')}newest`;
+  const sent = composeBudgetedSend({ userText: 'Go on', systemPrompt: '', recapText, availableInputTokens: 1_000 });
+  expect(sent.recapText).toMatch(/^About it\n\nRestored history, whose beginning is left out:\n\no+newest$/);
+  expect(estimateTextTokens(sent.recapText)).toBeLessThanOrEqual(recapTokenBudget(1_000));
 });
 
 test('a history in any script is cut to what the model has room for', () => {

@@ -56,6 +56,19 @@ export function truncateToTokenBudget<T extends string | undefined>(
   return mode === 'tail' ? lastText(text, length) : cutText(text, length);
 }
 
+/** Above it a recap says what it is, what is missing and where to look that up. What is below may lose its beginning. */
+export const RESTORED_BELOW = '\n\nRestored history:\n\n';
+const RESTORED_IN_PART = '\n\nRestored history, whose beginning is left out:\n\n';
+
+function cutRecap(recap: string, tokens: number): string {
+  if (estimateTextTokens(recap) <= tokens) return recap;
+  const end = recap.indexOf(RESTORED_BELOW);
+  const about = end === -1 ? '' : recap.slice(0, end) + RESTORED_IN_PART;
+  const left = tokens - estimateTextTokens(about);
+  if (!about || left <= 0) return truncateToTokenBudget(recap, tokens, 'tail');
+  return about + truncateToTokenBudget(recap.slice(end + RESTORED_BELOW.length), left, 'tail');
+}
+
 /** The most a recap of earlier history may take. */
 export function recapTokenBudget(availableInputTokens: number): number {
   const most = Math.min(availableInputTokens * RECAP_SHARE, availableInputTokens - WORK_TOKENS);
@@ -176,7 +189,7 @@ export function composeBudgetedSend(layers: SendLayers): ComposedSend {
     recapTokens: estimateTextTokens(recapText),
   });
   const hidden = truncateToTokenBudget(hiddenText, granted.hiddenTokens);
-  const recap = truncateToTokenBudget(recapText, granted.recapTokens, 'tail');
+  const recap = cutRecap(recapText, granted.recapTokens);
   return {
     driverText: hidden ? `${hidden}\n\nUser message:\n${userText}` : userText,
     hiddenText: hidden,

@@ -20,6 +20,9 @@ import { withoutRelays } from './continuation-request.ts';
 import { tellLeftOut } from '../messages/left-out.ts';
 import { droppedRequests, holdsAnswer, keepsUnfinished, unfinishedParts, wasCutOff } from './unfinished-answer.ts';
 
+/** Of a recap. The rest is for what it says of itself, and for the list of earlier requests. */
+const SAID_SHARE = 0.95;
+
 /** What the thread's next turn must tell a harness of the conversation; empty when the harness holds it. */
 export async function buildHistoryRecap(
   host: ChatEngine,
@@ -40,7 +43,7 @@ export async function buildHistoryRecap(
       settings?.modelId,
       settings?.contextWindow,
     );
-  const recap = recapTokenBudget(modelBudget);
+  const recap = Math.floor(recapTokenBudget(modelBudget) * SAID_SHARE);
   // An agent that keeps nothing is told with each turn.
   const isToldOnce = (await host.sharedDriver(driverId))?.capabilities.nativeResume !== false;
   const tail = isToldOnce ? recap : Math.min(recap, handoffTailTokenBudget(modelBudget));
