@@ -229,7 +229,7 @@ describe('prompts that meet', () => {
     }
   });
 
-  test('one with a large picture, which Pi scales down, counts as read once', async () => {
+  test('one with a large picture, which Pi scales down, counts as read once, and can be deleted alone', async () => {
     const { driver } = agent;
     const picture = encodePng({ width: 2_400, height: 10, data: new Uint8Array(2_400 * 10 * 4) }).toString('base64');
     const attachments = [{ mime: 'image/png', url: `data:image/png;base64,${picture}`, filename: 'wide.png' }];
@@ -244,6 +244,16 @@ describe('prompts that meet', () => {
     await agent.next('session.idle');
     expect(model.lastRequest.text).toMatch(/As in this picture[^]*displayed at/);
     expect(await isRead).toBe(true);
+    expect(await driver.trimSessionHistory(home.project, session, (await messages()).slice(0, 2))).toBe(true);
+    await agent.ask(session, 'Next');
+    expect(model.lastRequest.text).toMatch(/Make it[^]*tool_calls[^]*Next/);
+    expect(model.lastRequest.text).not.toContain('As in this picture');
+    const before = [...(await messages())];
+    await agent.ask(session, '', { attachments });
+    expect(await driver.trimSessionHistory(home.project, session, before)).toBe(true);
+    await agent.ask(session, 'The last');
+    expect(model.lastRequest.text).toMatch(/tool_calls[^]*Next[^]*The last/);
+    expect(model.lastRequest.text).not.toContain('image_url');
   });
 
   test('two that are sent at once make one turn, in their order and with its model', async () => {

@@ -174,6 +174,12 @@ function serializeBlock(block: unknown): string {
   return `[image omitted from the persisted record: ${textOf(block, 'mimeType') ?? 'image'}, ${kilobytes} KB]`;
 }
 
+const PICTURE_NOTE = String.raw`\[Image(?:: original| converted from| omitted:) [^\n]*\]`;
+const PICTURE_NOTES = new RegExp(String.raw`\n\n${PICTURE_NOTE}(?:\n${PICTURE_NOTE})*$`);
+
+/** A prompt as Pi was given it: behind the words Pi tells of each picture that it has scaled down, converted or left out. */
+export const promptTextOf = (content: unknown): string => plainTextOf(content).replace(PICTURE_NOTES, '');
+
 /** The text blocks alone. */
 export function plainTextOf(content: unknown): string {
   if (!Array.isArray(content)) return typeof content === 'string' ? content : '';

@@ -15,7 +15,7 @@ import {
   PI_USAGE_EXTENSION_KEY,
   type StopReason,
 } from './pi-markers.ts';
-import { plainTextOf } from './pi-messages.ts';
+import { promptTextOf } from './pi-messages.ts';
 import { PiTurn } from './pi-turn.ts';
 import type { PiUnitHost } from './pi-units.ts';
 
@@ -139,7 +139,7 @@ export class PiTurnLifecycle {
     if (!turn) return;
     if (type === 'agent_start') Object.assign(turn, { isRunning: true, wasAborted: false, runs: turn.runs + 1 });
     const message = recordOf(record, 'message');
-    if (type === 'message_start' && message?.['role'] === 'user') turn.noteRead(plainTextOf(message['content']));
+    if (type === 'message_start' && message?.['role'] === 'user') turn.noteRead(promptTextOf(message['content']));
     // To Pi every compaction that it is asked for is a manual one.
     const isAsked = type === 'compaction_end' && turn.compaction;
     const result = turn.fold.mapPiRecord(isAsked ? { ...record, reason: turn.compaction } : record);

@@ -55,10 +55,7 @@ export class PiTurn {
   }
 
   noteRead(text: string): void {
-    // Pi adds a line about each picture that it has scaled down or converted.
-    const read = this.queue.find(
-      ({ prompt: { message, images } }) => message === text || (images && text.startsWith(`${message}\n\n`)),
-    );
+    const read = this.queue.find(({ prompt }) => prompt.message === text);
     if (read) this.settleQueued([read], true);
   }
 

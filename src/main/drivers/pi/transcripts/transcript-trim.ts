@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { stripThinkingArtifacts } from '../../../../lib/conversation/thinking-artifacts.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import { listOf } from '../../../../lib/wire-readers.ts';
-import { plainTextOf } from '../pi-messages.ts';
+import { plainTextOf, promptTextOf } from '../pi-messages.ts';
 import { activeBranch, messageOf, type TranscriptEntry, wordsOf } from './transcript-entries.ts';
 
 export interface TranscriptTrim {
@@ -47,9 +47,15 @@ function matches(entry: TranscriptEntry, message: AgentMessage): boolean {
   const native = messageOf(entry);
   if (native['role'] !== message.role || message.origin === 'compaction') return false;
   if (native['timestamp'] === message.createdAt) return true;
-  const [text, words] = [plainTextOf(native['content']).trim(), wordsOf(message)];
-  if (message.role === 'user') return words !== '' && (text === words || text.endsWith(`\n\n${words}`));
-  return words !== '' && listOf(native, 'content') !== undefined && stripThinkingArtifacts(text).trim() === words;
+  const { content } = native;
+  const words = wordsOf(message);
+  if (message.role === 'user') {
+    const text = promptTextOf(content).trim();
+    if (words === '') return message.parts.some(({ type }) => type === 'file') && text.startsWith('Attached ');
+    return text === words || text.endsWith(`\n\n${words}`);
+  }
+  if (words === '' || listOf(native, 'content') === undefined) return false;
+  return stripThinkingArtifacts(plainTextOf(content)).trim() === words;
 }
 
 /** An answer goes with the results of its calls. */
