@@ -421,6 +421,14 @@ describe('workers', () => {
     expect(readdirSync(join(home.agentDirectory, 'sessions'), { recursive: true }).join()).not.toContain('.jsonl');
   });
 
+  test('one whose report was cut has not completed its task', async () => {
+    model.script(spawn('the list'), { text: 'Ok' });
+    workerModel.script({ text: 'One, two', isCut: true, usage: { input: 100, cached: 0, output: 1_000, thinking: 0 } });
+    await agent.ask(session, 'Delegate');
+    expect(await cards()).toMatchObject([{ status: 'error', error: CUT_ANSWER, output: 'One, two' }]);
+    expect(model.lastRequest.text).toContain(CUT_ANSWER);
+  });
+
   test('the turn waits for those in the background, of which each can be stopped alone', async () => {
     const calls = ['a', 'b', 'c'].map((name) => spawn(name, true));
     model.script({ calls }, { text: 'Waiting' }, { text: 'Heard' }, { text: 'Heard' }, { text: 'Heard' });

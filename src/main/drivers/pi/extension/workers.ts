@@ -6,6 +6,7 @@ import type {
   ExtensionAPI,
   ExtensionContext,
 } from '@earendil-works/pi-coding-agent';
+import { CUT_ANSWER } from '../../../../lib/conversation/cut-answer.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { choiceSchema, flagSchema, objectSchema, textSchema } from '../../../../lib/gateway/tool-definition.ts';
 import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
@@ -322,5 +323,6 @@ function note(report: WorkerReport, event: AgentSessionEvent): void {
   if (event.type !== 'message_end' || event.message.role !== 'assistant') return;
   const { content, stopReason, errorMessage = 'The model failed' } = event.message;
   report.output = content.flatMap((block) => (block.type === 'text' ? [block.text] : [])).join('\n') || report.output;
-  report.error = stopReason === 'error' ? errorMessage : undefined;
+  // Behind a call Pi goes on by itself, and the next answer takes this back.
+  report.error = stopReason === 'error' ? errorMessage : stopReason === 'length' ? CUT_ANSWER : undefined;
 }
