@@ -85,7 +85,9 @@ test('a thread says what its agent goes without', async () => {
   expect(await relayAttachments(engine, TEST_PROJECT, 't', [gone])).toEqual([]);
   engine.state.promptAssembler = { getAssembledPromptWithLayers: () => Promise.reject(new Error('No memory')) };
   driver.play(answer('Here it is.'));
-  await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Do it');
+  const log = { id: 'log', label: 'a log', text: 'x'.repeat(100_000) };
+  const settings = { harnessId: 'pi', contextWindow: 32_000 };
+  await engine.sendPrompt(TEST_PROJECT, 't', settings, 'Do it', { promptReferences: [log] });
   const messages = await engine.threadManager.loadMessages(TEST_PROJECT, 't');
   const said = messages.flatMap(({ parts }) =>
     parts.flatMap((part) => (part.type === 'user-presentation' ? [part.presentation] : [])),
@@ -93,6 +95,7 @@ test('a thread says what its agent goes without', async () => {
   expect(said).toEqual([
     { action: LEFT_OUT, body: 'Files that are not there any more: plan.txt' },
     { action: LEFT_OUT, body: expect.stringMatching(/^Your rules .*No memory$/) },
+    { action: LEFT_OUT, body: expect.stringMatching(/^The end of what came with your message/) },
   ]);
 });
 

@@ -309,19 +309,25 @@ async function composePrompt(
     given === undefined ? await ordinaryPrompt() : { systemPrompt: given };
   // A told conversation ends with what was not finished.
   const news = [recapText === '' && request.unfinishedAnswer, prompt.news].filter(Boolean).join('\n\n');
+  const hiddenText = (
+    request.command
+      ? [promptContextText({ ...request, assignmentContext: undefined }), images.evidence]
+      : [given === undefined && images.note, promptContextText(request), assistant?.hiddenContext, images.evidence]
+  )
+    .filter(Boolean)
+    .join('\n\n');
   const sent = composeBudgetedSend({
     userText: request.text,
     systemPrompt,
-    hiddenText: (request.command
-      ? [promptContextText({ ...request, assignmentContext: undefined }), images.evidence]
-      : [given === undefined && images.note, promptContextText(request), assistant?.hiddenContext, images.evidence]
-    )
-      .filter(Boolean)
-      .join('\n\n'),
+    hiddenText,
     recapText,
     systemReserveTokens: estimateTextTokens(news),
     availableInputTokens: budget,
   });
+  if (sent.hiddenText.length < hiddenText.length)
+    await tellLeftOut(host, projectId, threadId, [
+      'The end of what came with your message: the model has no room for it',
+    ]);
   budgetContext.composedTurnTokens = sent.totalTokens;
   return {
     message: await withTransportText(host, request, message, sent.driverText),
