@@ -106,6 +106,19 @@ test('a call that broke off is not told as done', () => {
   );
 });
 
+test('what a sub-agent found is told like the result of any call', () => {
+  const activity = {
+    status: 'completed',
+    agent: 'explore',
+    description: 'Find the leak',
+    output: 'In the cache',
+  } as const;
+  const messages = [message('1', 1, [{ id: 's', messageID: '1', type: 'subagent', activity }], { role: 'assistant' })];
+  expect(formatConversationTranscript(messages)).toBe(
+    'ASSISTANT: [Action] gave work to a sub-agent: Find the leak\n→ In the cache',
+  );
+});
+
 test('a compaction stands for what was before it, and what its harness kept comes along', () => {
   const compaction = (fields: object): AgentPart => ({
     id: 'c',

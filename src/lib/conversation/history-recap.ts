@@ -114,7 +114,10 @@ const OUTCOMES: Record<ActivityStatus, string> = {
 };
 
 /** A record of work done, in words that name no harness's tool: another harness would take them for one of its own. */
-export function describeToolPart({ tool, state }: ToolPart, maxResult = MAX_RESULT_LENGTH): string {
+export function describeToolPart(
+  { tool, state }: Pick<ToolPart, 'tool' | 'state'>,
+  maxResult = MAX_RESULT_LENGTH,
+): string {
   const call = resolveToolCall(tool, state.input);
   const action = patternActionPhrase(call.tool) ?? `used a tool (${call.tool})`;
   const subject = summarizeToolInput(call.input);
@@ -210,6 +213,10 @@ function renderPart(part: AgentPart, maxResult?: number): string | undefined {
       return part.summary?.trim() ? `[Compacted conversation summary]\n${part.summary}` : undefined;
     case 'tool':
       return describeToolPart(part, maxResult);
+    case 'subagent': {
+      const { status, description, output, error } = part.activity;
+      return describeToolPart({ tool: 'agent', state: { status, input: { description }, output, error } }, maxResult);
+    }
     case 'reply':
       return `${answeredWords(part, part.speakerName)}\n`;
     case 'user-presentation':
