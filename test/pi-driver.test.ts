@@ -336,6 +336,8 @@ describe('what a turn may do', () => {
       expect([await agent.answer(session), existsSync(inProject('never'))]).toEqual([said, false]);
       const call = (await parts()).findLast(({ type }) => type === 'tool');
       expect(call).toMatchObject({ state: { status: 'error', metadata: { refused: true } } });
+      // Where the app refuses by itself, or time ran out, nobody has rejected anything.
+      if (instruction) expect(model.lastRequest.text).not.toContain('The user rejected');
     }
   });
 

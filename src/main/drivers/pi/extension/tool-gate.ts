@@ -80,8 +80,12 @@ export function installToolGate(pi: ExtensionAPI, kit: Kit, worker?: AskingWorke
       if (answer === GATE_ALLOW) continue;
       // Without an instruction the turn ends, and Pi must not go on until it hears of that.
       if (answer === GATE_DENY) ctx.abort();
-      const instead = answer && answer !== GATE_DENY ? ` Do not retry it unchanged. Do this instead: ${answer}` : '';
-      return { block: true, reason: `The user rejected this action.${instead}` };
+      // The words may be the user's, or the app's where nobody answered or was asked.
+      const reason =
+        answer && answer !== GATE_DENY
+          ? `This was not done. Do not retry it unchanged, but go by this: ${answer}`
+          : 'The user rejected this action.';
+      return { block: true, reason };
     }
     return undefined;
   });
