@@ -712,6 +712,22 @@ test('after a crash, an undo asks about what somebody has saved in a file that t
   expect((await manager.planUndo('p', 't', id, 'before')).unnamed).toEqual(['both.txt']);
 });
 
+test.each([0, 100])(
+  'a turn is not said to have made what a power failure took of its beginning (%i bytes are left)',
+  async (size) => {
+    write({ 'a.txt': 'a', 'b.txt': 'b' });
+    const { id } = await begin();
+    write({ 'a.txt': 'A' });
+    restart();
+    const opening = join(root, 'config/projects/p/running-turns', id);
+    truncateSync(opening, size);
+    // Some disks keep the size.
+    truncateSync(opening, 200);
+    const stopped = await manager.markActiveInterrupted('p', 't');
+    expect(stopped && changesOf(stopped)).toEqual([]);
+  },
+);
+
 test('what none of two turns proves to be its own is on neither card after a crash', async () => {
   await begin('one');
   await begin('two');

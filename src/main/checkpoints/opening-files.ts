@@ -138,26 +138,32 @@ function linked(existing: string, path: string): boolean {
   }
 }
 
-/** In pieces: to join a hundred thousand texts one by one takes twice as long. */
+/** In pieces: to join a hundred thousand texts one by one takes twice as long. Last comes their number. */
 function encode(files: Files): string {
   const pieces: string[] = [];
   let piece = '';
+  let count = 0;
   for (const path in files) {
     const file = files[path];
-    if (file) piece += `${fileText(file)} ${path}\0`;
+    if (!file) continue;
+    piece += `${fileText(file)} ${path}\0`;
+    count += 1;
     if (piece.length < PIECE_LENGTH) continue;
     pieces.push(piece);
     piece = '';
   }
-  return [...pieces, piece].join('');
+  return [...pieces, piece, count].join('');
 }
 
-function decode(text: string): Files {
+/** Nothing where a power failure has taken some of them: the turn would seem to have made those, and its undo would delete them. */
+function decode(text: string): Files | undefined {
+  const lines = text.split('\0');
+  if (lines.pop() !== String(lines.length)) return undefined;
   const files: Files = Object.create(null);
-  for (const line of text.split('\0')) {
+  for (const line of lines) {
     const end = line.indexOf(' ', 65);
     const path = line.slice(end + 1);
-    if (line !== '') files[path] = parseFileText(path, line.slice(0, end));
+    files[path] = parseFileText(path, line.slice(0, end));
   }
   return files;
 }
