@@ -78,15 +78,27 @@ const plainLettersOf = (path: string): string => basename(path).replaceAll(/\uFF
 /** What was copied and is gone from its old place was as good as moved. The copy is as young as what the turn made. */
 const COPY = /\bcp(?= )/g;
 
-/** New files of a turn that are older than it. Only its end tells for sure: whatever writes them anew makes them young. */
+/**
+ * New files of a turn that are older than it and come from elsewhere. Only its end tells for sure: whatever writes them anew makes
+ * them young. `wasHere` is not known where others have looked at the project since the turn began.
+ */
 export function movedIn(
+  { changes: earlier, movedIn: known = [] }: TurnCheckpoint,
   { projectRoot, createdAt }: CheckpointSnapshot,
   changes: readonly CheckpointChange[],
+  wasHere: ((file: Stats) => boolean) | undefined,
 ): string[] {
-  return changes.flatMap(({ path, kind }) => {
+  const decided = new Map(earlier.map(({ path, after }) => [path, after?.hash]));
+  const made = new Set(changes.map(({ after }) => after?.hash));
+  const gone = changes.filter(({ kind, before }) => kind === 'deleted' && !made.has(before?.hash));
+  const kinds = new Set(gone.map(({ path }) => extname(path)));
+  return changes.flatMap(({ path, kind, after }) => {
     if (kind !== 'created') return [];
+    if (decided.get(path) === after?.hash) return known.includes(path) ? path : [];
     try {
-      return isMovedIn(lstatSync(join(projectRoot, path)), createdAt) ? path : [];
+      const file = lstatSync(join(projectRoot, path));
+      // It may have been another file of the project, written anew.
+      return isMovedIn(file, createdAt) && !(wasHere?.(file) ?? kinds.has(extname(path))) ? path : [];
     } catch {
       // It went again meanwhile.
       return [];
@@ -106,13 +118,7 @@ export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => s
   const comesBack = new Set(
     turn.changes.flatMap(({ kind, before }) => (kind === 'deleted' && before ? before.hash : [])),
   );
-  const made = new Set(turn.changes.map(({ after }) => after?.hash));
   const older = new Set(turn.movedIn);
-  /** It may have been another file of the project, which comes back as it was. */
-  const isRewritten = (path: string): boolean =>
-    turn.changes.some(
-      (each) => each.kind === 'deleted' && extname(each.path) === extname(path) && !made.has(each.before?.hash),
-    );
   const read = new Map<string, string[]>();
   const movedBy = (command: string): string[] => {
     const known = read.get(command);
@@ -157,11 +163,7 @@ export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => s
     const isBack = (place: string): boolean =>
       place !== file && lstatSync(place, { throwIfNoEntry: false })?.size === status?.size;
     // Words seldom tell what a script moves, but a file is as old as before at its new place.
-    return places.length === 0 &&
-      !sources.some(({ command = '' }) => movedBy(command).some(isBack)) &&
-      kind === 'created' &&
-      (older.has(path) || (status !== undefined && isMovedIn(status, createdAt))) &&
-      !isRewritten(path)
+    return places.length === 0 && !sources.some(({ command = '' }) => movedBy(command).some(isBack)) && older.has(path)
       ? 'a file that was moved there'
       : places.find((place) => !isInside(tmpdir(), place) && !existsSync(place));
   };

@@ -119,6 +119,7 @@ export async function finish(
   const { projectId, projectPath, status, failure, stopReason } = request;
   const tracker = store.tracker(projectId);
   const { git, filesKeptApart: isLost } = running.before;
+  const wasHere = tracker.membersOf(running.before);
   const after = await tracker.snapshot(projectPath, {
     includeGitMetadata: git !== undefined,
     ...(!isLost && { since: running.before }),
@@ -194,7 +195,7 @@ export async function finish(
   const told = new Set(notKept.map(({ path }) => path));
   notKept.push(...(running.notKept ?? []).filter(({ path }) => !told.has(path)));
   const folders = changedFolders(before, changes);
-  const moved = movedIn(before, changes);
+  const moved = movedIn(running, before, changes, wasHere);
   const { stats: lineStats, unavailablePaths } = await calculateLineStats(tracker, changes);
   const warning = captureWarning([
     ...unavailablePaths,

@@ -613,6 +613,21 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
   expect(read('boat.jpg')).toBe('last year');
 });
 
+test('an undo tells a file that was moved into the project from one that was renamed there', async () => {
+  writeFileSync(join(root, 'idea.md'), 'my only copy');
+  write({ 'old.md': 'old', 'app.js': 'let a' });
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
+  const { id } = await manager.beginTurn({ ...place, label: 'Tidy up', includeGitMetadata: false });
+  // A script has done so, whose words don't tell.
+  renameSync(join(root, 'idea.md'), at('idea.md'));
+  renameSync(at('app.js'), at('app.ts'));
+  write({ 'old.md': undefined, 'app.ts': 'let a: string' });
+  await manager.completeTurn({ ...place, turnId: id, status: 'completed', options: {} });
+  expect((await manager.undoTurn('p', 't', id, 'before')).left.map(({ path }) => path)).toEqual(['idea.md']);
+  expect(['idea.md', 'old.md', 'app.js', 'app.ts'].map(read)).toEqual(['my only copy', 'old', 'let a', undefined]);
+});
+
 test('an undo of a whole turn deletes no new file that held a lost text of somebody else', async () => {
   const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
   const { id } = await manager.beginTurn({ ...place, label: 'Do it', includeGitMetadata: false });

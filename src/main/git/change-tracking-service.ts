@@ -1,4 +1,5 @@
 import { compareText } from '../../lib/compare-text.ts';
+import type { Stats } from 'node:fs';
 import { lstat, realpath } from 'node:fs/promises';
 import { dirname, extname, join, relative, resolve } from 'node:path';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
@@ -26,6 +27,7 @@ import {
   CLOSED,
   FILE,
   FOLDER,
+  identityAt,
   kindAt,
   LINK,
   OTHER,
@@ -118,6 +120,8 @@ export interface KnownFiles {
 }
 
 interface Captured extends Omit<KnownFiles, 'revision'> {
+  /** Of the snapshot that was made of it. */
+  id?: string;
   /** What stood at each path. Absent when only an earlier run of the app captured the project. */
   found?: readonly (CheckpointFile | undefined)[];
   files?: Record<string, CheckpointFile>;
@@ -228,8 +232,9 @@ export class ChangeTrackingService {
       file?.unkept ? [{ path: file.path, reason: file.unkept, ...(file.size > 0 && { size: file.size }) }] : [],
     );
     const skipped = unkept.map(({ path }) => path).filter((path) => !isFolderPath(path));
+    captured.id = crypto.randomUUID();
     return {
-      id: crypto.randomUUID(),
+      id: captured.id,
       projectRoot,
       createdAt: Date.now(),
       files: captured.files,
@@ -256,6 +261,19 @@ export class ChangeTrackingService {
 
   stock(): ProjectStock {
     return { files: this.#found.length, largest: largestFolder(this.#found) };
+  }
+
+  /**
+   * Tells of files whether they lay anywhere in the project when a snapshot was made, by whatever names and contents. Nothing once a
+   * later one was made there.
+   */
+  membersOf({ id, projectRoot }: CheckpointSnapshot): ((file: Pick<Stats, 'dev' | 'ino'>) => boolean) | undefined {
+    const last = this.#captures.get(projectRoot);
+    if (last?.id !== id) return undefined;
+    const { paths, statuses } = last;
+    let members: Set<string> | undefined;
+    return ({ dev, ino }) =>
+      (members ??= new Set(paths.map((_, index) => identityAt(statuses, index)))).has(`${dev}:${ino}`);
   }
 
   knownFiles(): KnownFiles | undefined {
@@ -530,7 +548,7 @@ export class ChangeTrackingService {
       isAhead,
       signal,
     }: Pick<SnapshotOptions, 'since' | 'isAhead' | 'signal'> & { listing: ProjectListing },
-  ): Promise<Required<Omit<Captured, 'places'>>> {
+  ): Promise<Captured & Required<Pick<Captured, 'found' | 'files'>>> {
     const last = this.#captures.get(root);
     const found: (CheckpointFile | undefined)[] = Array.from({ length: paths.length });
     const known: Captured['known'] = Array.from({ length: paths.length });

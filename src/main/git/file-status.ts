@@ -22,6 +22,11 @@ export function kindAt(statuses: Float64Array, index: number): number {
   return (statuses[index * STATUS_FIELDS] ?? ABSENT) % KINDS;
 }
 
+/** The same for as long as a file is there, wherever it lies on its disk. */
+export function identityAt(statuses: Float64Array, index: number): string {
+  return `${statuses[index * STATUS_FIELDS + 1]}:${statuses[index * STATUS_FIELDS + 2]}`;
+}
+
 export function sizeAt(statuses: Float64Array, index: number): number {
   return statuses[index * STATUS_FIELDS + 3] ?? 0;
 }
