@@ -126,6 +126,19 @@ test('a redo brings all back that the undo has changed, also where somebody had 
   expect(['a.txt', 'old.txt'].map(read)).toEqual(['whole', 'other']);
 });
 
+test('what comes back with a later turn can be undone with the earlier one, also where that was undone before', async () => {
+  write({ 'a.txt': 'mine' });
+  const first = await work('first', { 'a.txt': 'agent', 'new.txt': 'new' });
+  const second = await work('second', { 'a.txt': 'mine', 'new.txt': undefined });
+  await manager.undoTurn('p', 't', first, 'before');
+  await manager.undoTurn('p', 't', second, 'before');
+  expect(['a.txt', 'new.txt'].map(read)).toEqual(['agent', 'new']);
+  const [, earlier] = await manager.listSummaries('p', 't');
+  expect(earlier).toMatchObject({ status: 'completed', rolledBackPaths: [] });
+  await manager.undoTurn('p', 't', first, 'before');
+  expect(['a.txt', 'new.txt'].map(read)).toEqual(['mine', undefined]);
+});
+
 test('a new file that was edited and moved since is not undone, and one that was deleted is', async () => {
   write({ 'soups/borscht.md': '# Borscht\n- beetroot\n- cabbage\n- salt\n' });
   await new Promise((resolve) => setTimeout(resolve, 40));

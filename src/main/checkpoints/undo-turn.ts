@@ -107,8 +107,8 @@ export function undoTurn(store: CheckpointStore, ...turn: TurnToMove): Promise<U
     }
     const first = side === 'before' ? parts.at(-1) : parts[0];
     if (first && ready.size > 0)
-      await tellOtherTurns(store, first, [...ready.keys()]).catch((error: unknown) =>
-        store.log.error('Other threads still list what was undone or done again:', error),
+      await tellOtherTurns(store, first, parts, [...ready.keys()]).catch((error: unknown) =>
+        store.log.error('Other turns still list what was undone or done again:', error),
       );
     return { paths: [...ready.keys()], left: [...left.values()] };
   });
@@ -280,9 +280,16 @@ async function onOtherBranch(
   return now?.head && now.branch !== branch ? `the turn worked on ${branch}` : undefined;
 }
 
-/** A thread also lists what others have changed for it. What of that now stands as before its turn, or again as after it, is so there, too. */
-async function tellOtherTurns(store: CheckpointStore, part: TurnCheckpoint, paths: readonly string[]): Promise<void> {
-  const { projectId, threadId, createdAt, before } = part;
+/**
+ * A thread also lists what others have changed for it. What of that now stands as before its turn, or again as after it, is so there,
+ * too. So is what the undo of another turn of this thread had found undone, and what has come back only now.
+ */
+async function tellOtherTurns(
+  store: CheckpointStore,
+  { projectId, threadId, createdAt, before }: TurnCheckpoint,
+  parts: readonly TurnCheckpoint[],
+  paths: readonly string[],
+): Promise<void> {
   const rows = await store.queryRows<{ thread: string; id: string }>(
     `SELECT r.thread_id AS thread, r.turn_id AS id FROM turn_checkpoints r
      WHERE r.project_id = ? AND r.thread_id <> ? AND ${SINCE_IN_FOLDER} AND json_extract(r.data, '$.completedAt') >= ?
@@ -291,12 +298,20 @@ async function tellOtherTurns(store: CheckpointStore, part: TurnCheckpoint, path
     [projectId, threadId, createdAt, before.projectRoot, createdAt, JSON.stringify(paths)],
     0,
   );
+  const own = await store.queryRows<{ id: string }>(
+    `SELECT turn_id AS id FROM turn_checkpoints WHERE project_id = ? AND thread_id = ?
+       AND json_array_length(data, '$.undoneBefore') > 0 AND json_extract(data, '$.before.projectRoot') = ?
+       AND json_extract(data, '$.status') <> 'active' AND turn_id NOT IN (SELECT value FROM json_each(?))`,
+    [projectId, threadId, before.projectRoot, JSON.stringify(parts.map(({ id }) => id))],
+    0,
+  );
   const moved = new Set(paths);
-  for (const { thread, id } of rows) {
+  for (const { thread, id } of [...rows, ...own.map(({ id }) => ({ thread: threadId, id }))]) {
     const record = await store.require(projectId, thread, id);
+    const isOwn = thread === threadId;
     let next = record;
-    for (const side of ['before', 'after'] as const) {
-      const changes = openChanges(record, side, moved);
+    for (const side of isOwn ? (['after'] as const) : (['before', 'after'] as const)) {
+      const changes = openChanges(record, side, isOwn ? moved.intersection(new Set(record.undoneBefore)) : moved);
       const found = await store.tracker(projectId).describe(before.projectRoot, changes);
       const isThere = (change: CheckpointChange, now: Standing = 'absent') => {
         const [from, to] = withRightsNow(waysOf(record, change, side), now);
