@@ -185,7 +185,10 @@ export function partKept(
   for (const change of changes) {
     const { path, kind, before, after } = change;
     const { unkept: reason = missing.has(path) ? 'limit' : undefined, size = 0 } = before ?? {};
-    if (reason && before && !(kind === 'deleted' && moved.has(before.hash)) && !isHeld(before.hash))
+    // Of one whose rights alone have changed, nothing is lost.
+    const isThere =
+      before && (kind === 'deleted' ? moved.has(before.hash) : reason === 'large' && before.hash === after?.hash);
+    if (reason && before && !isThere && !isHeld(before.hash))
       notKept.push({ path, kind, reason, ...(size > 0 && { size }) });
     else if (!before && after?.unkept && (isFolderPath(path) || hasOddName(path)))
       notKept.push({ path, kind, reason: after.unkept });

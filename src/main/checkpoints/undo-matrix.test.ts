@@ -176,6 +176,7 @@ const CASES: Case[] = [
   },
   { name: 'a large file created', had: (p) => p.write('a'), did: (p) => p.writeLarge('new/a.csv') },
   { name: 'a large file moved', had: (p) => p.writeLarge('a.csv'), did: (p) => p.move('a.csv', 'b.csv') },
+  { name: 'a large program made runnable', had: (p) => p.writeLarge('a'), did: (p) => fs.chmodSync(p.at('a'), 0o755) },
   { name: 'a file that grew large', had: (p) => p.write('a.csv'), did: (p) => p.writeLarge('a.csv') },
   {
     name: 'what packages were installed',

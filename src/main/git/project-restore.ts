@@ -179,7 +179,7 @@ export class ProjectRestore {
       this.#contents.wouldBeLost(present)
     )
       throw new Error(NOT_KEPT);
-    if (!wanted) return;
+    if (!wanted || (wanted.unkept && hasSameContent(wanted, present))) return;
     if (!wanted.unkept) await this.#contents.assertKept(wanted);
     else if (!this.#largeSource(wanted.hash, folder)) throw new Error(`Checkpoint blob is unavailable: ${wanted.hash}`);
   }
@@ -270,17 +270,19 @@ export class ProjectRestore {
     if (entry?.isDirectory()) await removeEmpty(target);
     if (above !== dirname(target)) mkdirSync(dirname(target), { recursive: true });
     const staged = this.#staged.get(target);
-    if (present?.unkept && entry) await this.#remove(target, present);
+    const isSame = hasSameContent(wanted, present);
+    if (present?.unkept && entry && !isSame) await this.#remove(target, present);
     if (staged !== undefined && this.#written.has(target)) {
       await overwrite(target, readFileSync(staged));
       if (wanted.mode !== undefined) chmodSync(target, wanted.mode);
     } else if (staged !== undefined) {
       await place(staged, target);
       this.#staged.delete(target);
-    } else if (wanted.unkept) {
+    } else if (wanted.unkept && !isSame) {
       const source = this.#largeSource(wanted.hash, above) ?? '';
       if ((statusOf(source)?.nlink ?? 1) > 1) await moveCopy(source, target);
       else await move(source, target);
+      if (wanted.mode !== undefined) chmodSync(target, wanted.mode);
       // As a copy, it is a new file.
       return signOf(path, readStatuses(this.#root, [path]), 0, wanted.unkept);
     } else if (wanted.mode !== undefined) chmodSync(target, wanted.mode);
