@@ -1054,6 +1054,14 @@ test('what another instance prepares for its next turn is no turn’s here', () 
   expect({ ...new OpeningFiles().read('p', 'turn') }).toEqual(found);
 });
 
+test('a list of files that can’t be written, as on a full disk, takes no room', () => {
+  const folder = join(root, 'config/projects/p/running-turns');
+  mkdirSync(join(folder, 'turn'), { recursive: true });
+  const files = { a: { path: 'a', hash: 'a'.repeat(64), size: 1, binary: false } };
+  expect(() => new OpeningFiles().write('p', 'turn', files)).toThrow();
+  expect(readdirSync(folder)).toEqual(['turn']);
+});
+
 test('contents go with the last checkpoint that needs them', async () => {
   write({ 'a.txt': 'a', 'b.txt': 'b' });
   const first = await turn(() => write({ 'a.txt': 'A' }));

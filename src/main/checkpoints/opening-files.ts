@@ -1,20 +1,10 @@
-import {
-  existsSync,
-  linkSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, linkSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { isMissing } from '../../lib/error-code.ts';
 import { generateId } from '../../lib/ids.ts';
 import type { CheckpointFile } from '../../lib/types/checkpoint.ts';
 import { getProjectPath } from '../base/config-root.ts';
+import { atomicWriteSync } from '../base/stored-files.ts';
 import { fileText, parseFileText } from './file-text.ts';
 
 type Files = Record<string, CheckpointFile>;
@@ -39,10 +29,8 @@ export class OpeningFiles {
     const same = this.#written.entries().find(([other, written]) => written === files && other !== path)?.[0];
     if (same !== undefined && linked(same, path)) touch(path);
     else {
-      const temporary = `${path}.tmp`;
       mkdirSync(join(path, '..'), { recursive: true });
-      writeFileSync(temporary, encode(files), { mode: 0o600 });
-      renameSync(temporary, path);
+      atomicWriteSync(path, encode(files));
     }
     this.#written.set(path, files);
   }
