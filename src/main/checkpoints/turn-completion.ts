@@ -188,7 +188,8 @@ export async function finish(
     (hash) => isHeld(blobs, hash),
   );
   keepHeld(blobs, changes);
-  if ((await store.activeTurnThreadIds(projectId)).size <= 1)
+  // The end of a turn may be seen only while another one runs.
+  if ((await store.activeTurnThreadIds(projectId)).isSubsetOf(new Set([running.threadId])))
     letGo(blobs, git === undefined && !request.options?.leavesWork);
   notKept.push(...writtenUnseen(before, evidence.provenPaths(), (path) => evidence.isPrecise(path)));
   // What an earlier attempt lost is not in the files that this one found.

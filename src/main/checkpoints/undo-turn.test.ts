@@ -501,6 +501,22 @@ test('a large file that one turn deletes comes back although another has ended m
   expect(read('data.csv')?.length).toBe(17 * 1024 ** 2);
 });
 
+test('a large file comes back also where another turn has ended without its disk, and that is seen only meanwhile', async () => {
+  write({ 'data.csv': 'd'.repeat(17 * 1024 ** 2) });
+  const place = { projectId: 'p', projectPath: join(root, 'project'), label: 'Do it', includeGitMetadata: false };
+  const { id: turnId } = await manager.beginTurn({ ...place, threadId: 't' });
+  await manager.beginTurn({ ...place, threadId: 'other' });
+  renameSync(at(''), join(root, 'away'));
+  await manager.markActiveCompleted('p', 'other');
+  renameSync(join(root, 'away'), at(''));
+  write({ 'data.csv': undefined });
+  await manager.listSummaries('p', 'other');
+  const options = { evidencedPaths: new Set(['data.csv']) };
+  await manager.completeTurn({ ...place, threadId: 't', turnId, status: 'completed', options });
+  await manager.undoTurn('p', 't', turnId, 'before');
+  expect(read('data.csv')?.length).toBe(17 * 1024 ** 2);
+});
+
 test('an undo leaves what may be all that is left of data that it can’t bring back', async () => {
   mkdirSync(join(root, 'disk'));
   writeFileSync(join(root, 'disk/2025.csv'), 'rows');
