@@ -4,6 +4,7 @@ import type { CheckpointChange, CheckpointFile, CheckpointSnapshot } from '../..
 import { fileAt } from '../database/checkpoint-summary.ts';
 import type { StorageCheckpointBlobStore } from '../git/checkpoint-blob-store.ts';
 import { isAsNamed } from '../git/file-capture.ts';
+import { statusOf } from '../git/file-status.ts';
 
 // Files too large to be copied get a second name while a turn runs, which costs nothing: one that the turn deletes or replaces
 // is still there. One that is written in its place is not. Where the disk has no second names, or is another one, none is held.
@@ -44,9 +45,7 @@ export function wouldComeBack(
   isReplaced: boolean,
 ): boolean {
   if (!isHeld(blobs, hash)) return false;
-  const [held, now] = [join(folderOf(blobs), hash), join(folder, path)].map((place) =>
-    lstatSync(place, { throwIfNoEntry: false }),
-  );
+  const [held, now] = [join(folderOf(blobs), hash), join(folder, path)].map(statusOf);
   return isReplaced || held?.ino !== now?.ino;
 }
 

@@ -4,7 +4,7 @@ import { basename, dirname, extname, join, matchesGlob } from 'node:path';
 import type { CheckpointChange, CheckpointSnapshot, NotKept, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import { isInside } from '../base/contained-path.ts';
 import { isFolderPath, sourcesOfPath } from '../database/checkpoint-summary.ts';
-import { hasOddName } from '../git/file-status.ts';
+import { hasOddName, statusOf } from '../git/file-status.ts';
 import { shellWrites } from './shell-write-paths.ts';
 
 /** The file system's clock lags behind. */
@@ -131,7 +131,7 @@ export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => s
   };
   return ({ path, kind, after }) => {
     const file = join(projectRoot, path);
-    const status = lstatSync(file, { throwIfNoEntry: false });
+    const status = statusOf(file);
     const { mtimeMs = Infinity, ctimeMs = Infinity } = status ?? {};
     const isOlder = (at: number) => at <= createdAt - CLOCK_STEP_MS;
     if (kind === 'deleted' || (after && comesBack.has(after.hash))) return undefined;
@@ -160,8 +160,7 @@ export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => s
         });
       });
     /** As what the user has attached, which the app puts back where it lay. */
-    const isBack = (place: string): boolean =>
-      place !== file && lstatSync(place, { throwIfNoEntry: false })?.size === status?.size;
+    const isBack = (place: string): boolean => place !== file && statusOf(place)?.size === status?.size;
     // Words seldom tell what a script moves, but a file is as old as before at its new place.
     return places.length === 0 && !sources.some(({ command = '' }) => movedBy(command).some(isBack)) && older.has(path)
       ? 'a file that was moved there'

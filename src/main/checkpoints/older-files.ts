@@ -1,6 +1,6 @@
-import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CheckpointChange, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
+import { statusOf } from '../git/file-status.ts';
 import { filesAt } from '../git/project-listing.ts';
 import { withoutPaths } from './checkpoint-repairs.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
@@ -46,7 +46,7 @@ async function olderFiles(
   const earlier = new Set(touched.map(({ path }) => path));
   // Somebody may have deleted meanwhile what the earlier turn left.
   const isUntouched = (path: string) => {
-    const entry = lstatSync(join(projectRoot, path), { throwIfNoEntry: false });
+    const entry = statusOf(join(projectRoot, path));
     const since = createdAt - CLOCK_STEP_MS;
     // What was unpacked has the time of its original, and only the file system tells when it came.
     return entry !== undefined && entry.mtimeMs < since && (entry.ctimeMs < since || entry.ctimeMs > completedAt);

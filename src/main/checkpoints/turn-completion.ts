@@ -1,5 +1,4 @@
 import { compareText } from '../../lib/compare-text.ts';
-import { lstatSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { normalizedToolName } from '../../lib/conversation/tool-names.ts';
 import type {
@@ -18,6 +17,7 @@ import { canonicalPath } from '../base/contained-path.ts';
 import { isExcludedRelativePath } from '../git/change-tracking-service.ts';
 import { committedContent, pulledSince, switchedSince } from '../git/engine/moved-files.ts';
 import { describeContent } from '../git/file-capture.ts';
+import { statusOf } from '../git/file-status.ts';
 import { breakdownOf } from './change-breakdown.ts';
 import { COMMAND_LEEWAY_MS, isOthersWork, maySwitch } from './file-authors.ts';
 import { baselineOf, cutToChanges } from './checkpoint-record.ts';
@@ -382,7 +382,7 @@ async function threadsSettledSince(store: CheckpointStore, projectRoot: string, 
 }
 
 function changedAfter(path: string, time: number): boolean {
-  const status = lstatSync(path, { throwIfNoEntry: false });
+  const status = statusOf(path);
   return status !== undefined && Math.max(status.mtimeMs, status.ctimeMs) > time;
 }
 

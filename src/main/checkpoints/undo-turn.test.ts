@@ -94,6 +94,23 @@ test('all that a message led to goes back, but for what changed since, which is 
   expect(['a.txt', 'c.txt'].map(read)).toEqual(['whole', 'c']);
 });
 
+test('a folder that became a file goes back, also after a crash, and where the same message had made it', async () => {
+  write({ 'old/a.txt': 'a' });
+  await work('message', { 'notes/a.txt': 'a' });
+  const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
+  const request = { ...place, label: 'Do it', includeGitMetadata: false, sourceMessageId: 'message' };
+  const { id } = await manager.beginTurn(request);
+  write({ 'old/a.txt': undefined, 'notes/a.txt': undefined });
+  for (const name of ['old', 'notes']) {
+    rmSync(at(name), { recursive: true });
+    write({ [name]: 'in one' });
+  }
+  manager = new CheckpointManager(database, SILENT);
+  expect((await manager.markActiveInterrupted('p', 't'))?.changes.length).toBe(4);
+  expect((await manager.undoTurn('p', 't', id, 'before')).left).toEqual([]);
+  expect(readdirSync(at(''), { recursive: true }).map(String).toSorted()).toEqual(['old', 'old/a.txt']);
+});
+
 test('a new file that was moved or taken away since comes again only where somebody wants it', async () => {
   write({ 'older.txt': 'c', 'mine.txt': 'mine' });
   await new Promise((resolve) => setTimeout(resolve, 40));

@@ -1,6 +1,6 @@
 import { lstatSync, readdirSync } from 'node:fs';
 import type { Stats } from 'node:fs';
-import { errorCode } from '../../lib/error-code.ts';
+import { errorCode, isMissing } from '../../lib/error-code.ts';
 
 /** The numbers of one file: what it is with its rights, device, inode, size, and the times of its content and of its status. */
 export const STATUS_FIELDS = 6;
@@ -69,6 +69,16 @@ export function readStatuses(
       );
   }
   return statuses;
+}
+
+/** What stands at a path; nothing also where a file has taken the place of its folder. */
+export function statusOf(path: string): Stats | undefined {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false });
+  } catch (error) {
+    if (!isMissing(error)) throw error;
+    return undefined;
+  }
 }
 
 /** Whether an error says that a file can't be read: it belongs to somebody else, its disk fails, or its path is too long. */

@@ -2,7 +2,6 @@ import {
   accessSync,
   chmodSync,
   constants,
-  lstatSync,
   mkdirSync,
   readFileSync,
   renameSync,
@@ -13,7 +12,7 @@ import {
 import { copyFile, lstat, mkdir, readdir, realpath, rm, rmdir, unlink, utimes } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative } from 'node:path';
 import { succeeds } from '../../lib/async/succeeds.ts';
-import { errorCode, isMissing } from '../../lib/error-code.ts';
+import { errorCode } from '../../lib/error-code.ts';
 import type { CheckpointFile } from '../../lib/types/checkpoint.ts';
 import { CHANGED_SINCE, NOT_KEPT } from '../../lib/types/turn-undo.ts';
 import { removeAbandonedWrites } from '../base/abandoned-writes.ts';
@@ -23,7 +22,7 @@ import { renameOver, temporaryBeside, writeWhole } from '../base/stored-files.ts
 import { isFolderPath } from '../database/checkpoint-summary.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
 import { isAsNamed, signOf } from './file-capture.ts';
-import { ABSENT, kindAt, readStatuses } from './file-status.ts';
+import { ABSENT, kindAt, readStatuses, statusOf } from './file-status.ts';
 import { WorkSlices } from './project-listing.ts';
 
 /** The absolute path of a file that is named by its path in the project. */
@@ -341,13 +340,4 @@ async function moveCopy(from: string, to: string): Promise<void> {
     await utimes(temporary, atime, mtime);
   });
   await unlink(from);
-}
-
-function statusOf(path: string) {
-  try {
-    return lstatSync(path, { throwIfNoEntry: false });
-  } catch (error) {
-    if (!isMissing(error)) throw error;
-    return undefined;
-  }
 }
