@@ -1,10 +1,20 @@
-import { existsSync, linkSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs';
+import {
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { isMissing } from '../../lib/error-code.ts';
 import { generateId } from '../../lib/ids.ts';
 import type { CheckpointFile } from '../../lib/types/checkpoint.ts';
 import { getProjectPath } from '../base/config-root.ts';
-import { atomicWriteSync } from '../base/stored-files.ts';
 import { fileText, parseFileText } from './file-text.ts';
 
 type Files = Record<string, CheckpointFile>;
@@ -30,7 +40,15 @@ export class OpeningFiles {
     if (same !== undefined && linked(same, path)) touch(path);
     else {
       mkdirSync(join(path, '..'), { recursive: true });
-      atomicWriteSync(path, encode(files));
+      const temporary = `${path}.tmp`;
+      try {
+        writeFileSync(temporary, encode(files), { mode: 0o600 });
+        renameSync(temporary, path);
+      } catch (error) {
+        // On a nearly full disk it would take the last room.
+        rmSync(temporary, { force: true });
+        throw error;
+      }
     }
     this.#written.set(path, files);
   }
