@@ -1,6 +1,7 @@
 import { GATEWAY_CAPABILITY_ID, GATEWAY_DISCOVERY_INSTRUCTION } from '../../../lib/gateway/gateway-tools.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { optionalKinds, optionalNumber, optionalString } from '../gateway-input.ts';
+import { searchAnswer } from '../search-answer.ts';
 import type { Audit } from './gateway-audit.ts';
 import type { UtilityTurnState } from './turn-state.ts';
 import { projectTechnologyTerms, type UtilityRanking } from './utility-ranking.ts';
@@ -36,30 +37,16 @@ export async function searchTurnUtilities(
   // Models fill an optional list with an empty one, and mean no filter by it.
   const wanted = [...turn.eligible.values()].filter(({ utility }) => !kinds?.size || kinds.has(utility.kind));
   const ranked = ranking.rank(wanted, query, terms);
-  const matches = query === '' ? ranked : ranked.filter(({ lexical }) => lexical > 0);
-  const notFound = ranked.length === 0;
-  const fallback = !notFound && matches.length === 0;
-  const matchType = notFound ? 'none' : fallback ? 'candidates' : 'direct';
-  const found = fallback ? ranked : matches;
-  const utilities = found.slice(0, limit).map(({ utility: { id, name, kind, description } }) => ({
-    id,
-    name,
-    kind,
-    description,
-    active: turn.activated.has(id),
-    banked: turn.bank.has(id),
-  }));
+  const answer = searchAnswer(ranked, {
+    query,
+    limit,
+    stateOf: (id) => ({ active: turn.activated.has(id), banked: turn.bank.has(id) }),
+    message: FALLBACK_MESSAGE,
+  });
 
   turn.searched = true;
+  const { utilities, fallback, notFound, matchType } = answer;
   const resultIds = utilities.map(({ id }) => id);
   await audit(turn, 'utility.searched', { query, fallback, notFound, matchType, resultIds });
-  const notShown = found.length - utilities.length;
-  return {
-    utilities,
-    ...(notShown > 0 && { notShown }),
-    fallback,
-    notFound,
-    matchType,
-    ...(fallback && { message: FALLBACK_MESSAGE }),
-  };
+  return answer;
 }

@@ -9,6 +9,7 @@ import { Logger } from '../../../base/logger.ts';
 import { optionalKinds, optionalNumber, optionalString, requiredString } from '../../../utilities/gateway-input.ts';
 import type { McpClient } from '../../../utilities/mcp/mcp-client.ts';
 import { mcpOAuthChallengeHeader } from '../../../utilities/mcp/mcp-failures.ts';
+import { searchAnswer } from '../../../utilities/search-answer.ts';
 import { settleEach } from '../../../utilities/utility-orchestration-service/batch-outcomes.ts';
 import { mcpCatalogPayload } from '../../../utilities/utility-orchestration-service/mcp-catalog.ts';
 import type { LocalTurn, LocalUtility } from './local-turn.ts';
@@ -41,28 +42,14 @@ export const searchVantleUtilities: Operation = async (turn, input) => {
     query === ''
       ? wanted.map((resolved) => ({ utility: resolved.utility, lexical: 0 }))
       : turn.ranking.rank(wanted, query, await turn.projectTerms());
-  const matches = query === '' ? listed : listed.filter(({ lexical }) => lexical > 0);
+  const answer = searchAnswer(listed, {
+    query,
+    limit,
+    stateOf: (id) => ({ active: turn.utilities.get(id)?.isActive === true }),
+    message: FALLBACK_MESSAGE,
+  });
   // The app knows utilities that this machine was not told of.
-  if (turn.hasRelay && (listed.length === 0 || matches.length === 0)) return FORWARD;
-  const notFound = listed.length === 0;
-  const fallback = !notFound && matches.length === 0;
-  const found = fallback ? listed : matches;
-  const utilities = found.slice(0, limit).map(({ utility: { id, name, kind, description } }) => ({
-    id,
-    name,
-    kind,
-    description,
-    active: turn.utilities.get(id)?.isActive === true,
-  }));
-  const notShown = found.length - utilities.length;
-  return {
-    utilities,
-    ...(notShown > 0 && { notShown }),
-    fallback,
-    notFound,
-    matchType: notFound ? 'none' : fallback ? 'candidates' : 'direct',
-    ...(fallback && { message: FALLBACK_MESSAGE }),
-  };
+  return turn.hasRelay && answer.matchType !== 'direct' ? FORWARD : answer;
 };
 
 export const activateVantleUtility: Operation = async (turn, input) => {
