@@ -242,6 +242,8 @@ export class Conversation {
     const thread = this.#thread();
     if (!thread) return;
     this.failure.set(null);
+    // Another model may have been chosen a moment ago.
+    await this.#threads.settled(thread.id);
     try {
       await this.#api.invoke('agent:retry', thread.projectId, thread.id);
     } catch (error) {

@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import { brokeOff } from '../../lib/workspace/thread-needs.ts';
+import { Conversation } from './conversation.ts';
 import { Notices } from './notices.ts';
 import { Threads, threadsAtWork } from './threads.ts';
 
@@ -247,6 +248,27 @@ test('choices that follow each other quickly build on one another, however late 
   answers.at(-1)?.();
   await refused;
   expect(settings()).toEqual({ harnessId: 'pi', permissionLevel: 'auto_review' });
+});
+
+test('an agent that is to try again does so with the model that was chosen just before', async () => {
+  const stored = Promise.withResolvers<Thread>();
+  const asked: string[] = [];
+  const api = {
+    on: () => () => {},
+    invoke: (channel: string) => {
+      asked.push(channel);
+      return channel === 'thread:updateSettings' ? stored.promise : Promise.resolve();
+    },
+  };
+  const threads = new Threads(api as unknown as PageApi, new Notices());
+  threads.put([thread('t', 1)]);
+  const chosen = threads.changeSettings(threads.get('t')!, { harnessId: 'pi', modelId: 'other' });
+  const again = new Conversation(api as unknown as PageApi, threads, 't').retry();
+  await pause();
+  expect(asked).toEqual(['thread:updateSettings']);
+  stored.resolve(thread('t', 1));
+  await Promise.all([chosen, again]);
+  expect(asked).toEqual(['thread:updateSettings', 'agent:retry']);
 });
 
 function thread(id: string, lastActivity: number): Thread {

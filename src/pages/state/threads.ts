@@ -53,6 +53,8 @@ export class Threads {
   #isTakingUp = false;
   /** Settings on their way to the app, whose news of these threads is older. */
   readonly #settling = new Map<string, ThreadSettings>();
+  /** By thread, the last of them: what is asked of its agent must not overtake these. */
+  readonly #settled = new Map<string, Promise<unknown>>();
   /** By thread, the one look for its workers and helpers. Later ones are news. */
   readonly #crews = new Map<string, Promise<void>>();
   /** For each list that is being read, what was taken away since: the list may still name it. */
@@ -376,14 +378,22 @@ export class Threads {
     const before = this.get(thread.id) ?? thread;
     this.#settling.set(thread.id, settings);
     this.put([before]);
-    const changed = await this.#notices.attempt(() =>
+    const change = this.#notices.attempt(() =>
       this.#api.invoke('thread:updateSettings', thread.projectId, thread.id, settings),
     );
+    this.#settled.set(thread.id, change);
+    const changed = await change;
     if (this.#settling.get(thread.id) !== settings) return;
     this.#settling.delete(thread.id);
+    this.#settled.delete(thread.id);
     const now = this.get(thread.id);
     if (changed) this.put([changed]);
     else if (now) this.put([{ ...now, settings: before.settings }]);
+  }
+
+  /** Waits until the app has what was chosen last for a thread. */
+  async settled(id: string): Promise<void> {
+    await this.#settled.get(id);
   }
 
   /** Copies the conversation, up to a message if one is named, into a thread of its own. */
