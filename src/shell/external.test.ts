@@ -46,6 +46,15 @@ test('what the first opener knows no program for, the next one may open', async 
   expect(calls()).toBe('xdg-open https://a.example\n');
 });
 
+test('an opened program goes on when its opener has ended, and can still write', async () => {
+  const { env, calls } = install(['gio']);
+  const opener = `#!/bin/sh\n(/bin/sleep 0.3; echo warning && echo works >> ${env['PATH']}/calls) &\n`;
+  writeFileSync(join(env['PATH'] ?? '', 'gio'), opener);
+  await createExternal({ env, platform: 'linux' }).open('/home/me');
+  expect(calls()).toBe('');
+  await expect.poll(calls).toBe('works\n');
+});
+
 test('says why nothing opens', async () => {
   await expect(createExternal({ env: { PATH: folder }, platform: 'linux' }).open(folder)).rejects.toThrow(
     'neither gio nor xdg-open',

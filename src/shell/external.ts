@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
 import { access } from 'node:fs/promises';
 import { dirname, isAbsolute } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -46,10 +46,9 @@ export function createExternal({
     let failure: unknown;
     for (const [program, ...args] of openersOf(platform, target)) {
       try {
-        await run(program, args, { env, timeout: PATIENCE });
+        await runOpener(program, args, env);
         return;
       } catch (error) {
-        if (isStillOpen(error)) return;
         if (!isNotInstalled(error)) failure = error;
       }
     }
@@ -76,6 +75,20 @@ export function createExternal({
   };
 }
 
+/** The opened program gets the opener's output: on one that is closed behind it, its next warning would end it. */
+function runOpener(program: string, args: readonly string[], env: NodeJS.ProcessEnv): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const opener = spawn(program, args, { env, stdio: 'ignore', detached: true });
+    const isStillOpen = setTimeout(() => {
+      opener.unref();
+      resolve();
+    }, PATIENCE);
+    opener.on('error', reject);
+    opener.on('exit', (code) => (code === 0 ? resolve() : reject(new Error(`${program} ended with code ${code}`))));
+    opener.on('close', () => clearTimeout(isStillOpen));
+  });
+}
+
 async function selectInFileManager(sessionBus: SessionBus | undefined, path: string): Promise<boolean> {
   const connection = await sessionBus?.connect();
   if (!connection) return false;
@@ -93,4 +106,3 @@ async function selectInFileManager(sessionBus: SessionBus | undefined, path: str
 }
 
 const isNotInstalled = (error: unknown): boolean => errorCode(error) === 'ENOENT';
-const isStillOpen = (error: unknown): boolean => error instanceof Error && 'killed' in error && error.killed === true;
