@@ -81,7 +81,7 @@ test('tells whether the computer runs on its own battery', async () => {
     mkdirSync(join(supplies, supply), { recursive: true });
     for (const [fact, value] of Object.entries(facts)) writeFileSync(join(supplies, supply, fact), `${value}\n`);
   };
-  set('mouse', { type: 'Battery', scope: 'Device' });
+  set('mouse', { type: 'Battery', scope: 'Device', online: '1' });
   expect(power.isOnBattery()).toBe(false);
   set('BAT0', { type: 'Battery' });
   expect(power.isOnBattery()).toBe(true);
@@ -91,17 +91,20 @@ test('tells whether the computer runs on its own battery', async () => {
   expect(power.isOnBattery()).toBe(false);
 });
 
-test('without buses and programs nothing is raised, and nothing fails', async () => {
-  const power = createPower({
-    sessionBus: new SessionBus({}),
-    systemBus: new SessionBus({}),
-    appName: 'App',
-    env: { PATH: '/nowhere' },
-  });
-  await power.start();
-  vi.useFakeTimers({ toFake: ['setTimeout'] });
-  const releases = [power.keepAwake('sleep', 'Nothing'), power.keepAwake('blank-screen', 'Nothing')];
-  vi.runAllTimers();
-  vi.useRealTimers();
-  for (const release of releases) release();
-});
+test.each(['/nowhere', '/etc/passwd'])(
+  'without buses and programs, as with the path %s, nothing fails',
+  async (PATH) => {
+    const power = createPower({
+      sessionBus: new SessionBus({}),
+      systemBus: new SessionBus({}),
+      appName: 'App',
+      env: { PATH },
+    });
+    await power.start();
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    const releases = [power.keepAwake('sleep', 'Nothing'), power.keepAwake('blank-screen', 'Nothing')];
+    vi.runAllTimers();
+    vi.useRealTimers();
+    for (const release of releases) release();
+  },
+);

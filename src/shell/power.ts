@@ -82,11 +82,16 @@ export function createPower({
   function preventSleep(reason: string): () => void {
     let child: ChildProcessByStdio<Writable, null, null> | undefined;
     const start = setTimeout(() => {
-      child = spawn(
-        'systemd-inhibit',
-        ['--what=sleep:idle', `--who=${appName}`, `--why=${reason}`, '--mode=block', 'cat'],
-        { env, stdio: ['pipe', 'ignore', 'ignore'] },
-      );
+      try {
+        child = spawn(
+          'systemd-inhibit',
+          ['--what=sleep:idle', `--who=${appName}`, `--why=${reason}`, '--mode=block', 'cat'],
+          { env, stdio: ['pipe', 'ignore', 'ignore'] },
+        );
+      } catch {
+        // As where it is not installed: a search path that leads through a file, say, fails at once.
+        return;
+      }
       child.on('error', () => {});
       child.stdin.on('error', () => {});
       child.unref();
@@ -139,11 +144,9 @@ function isOnBattery(folder: string): boolean {
     }
   };
   try {
-    const supplies = readdirSync(folder);
-    // Mice and headsets list their batteries too.
-    const hasBattery = supplies.some(
-      (supply) => read(supply, 'type') === 'Battery' && read(supply, 'scope') !== 'Device',
-    );
+    // Mice and headsets list theirs too, and say that they are connected as a power adapter does.
+    const supplies = readdirSync(folder).filter((supply) => read(supply, 'scope') !== 'Device');
+    const hasBattery = supplies.some((supply) => read(supply, 'type') === 'Battery');
     return hasBattery && !supplies.some((supply) => read(supply, 'online') === '1');
   } catch {
     return false;
