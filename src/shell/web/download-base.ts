@@ -1,6 +1,7 @@
+import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { errorText } from '../../lib/error-text.ts';
 import { failureInWords } from '../../lib/failure-words.ts';
 import type { Dialogs } from '../dialogs.ts';
@@ -112,7 +113,8 @@ export abstract class DownloadBase implements DownloadSource {
 
   /** Another file system takes a copy only, and may be full before its end. */
   async #copyWhole(file: string): Promise<void> {
-    const copy = `${this.savePath}.part`;
+    // Other browsers keep half of the same file in one named after it.
+    const copy = join(dirname(this.savePath), `.${randomUUID()}.part`);
     try {
       await copyFile(file, copy);
       await rename(copy, this.savePath);

@@ -31,10 +31,11 @@ test.each<[string, BufferEncoding, string]>([
   expect(download.suggestedName).toBe(name);
 });
 
-test('a disk that fills up while a download is copied to it keeps the file that was to be replaced', async () => {
+test('a disk that fills up while a download is copied to it keeps all that lies there', async () => {
   const folder = await files.mkdtemp(join(tmpdir(), 'download-'));
   const [partialPath, savePath] = [join(folder, 'partial'), join(folder, 'report.pdf')];
   await files.writeFile(savePath, 'last year');
+  await files.writeFile(`${savePath}.part`, 'of another browser');
   vi.spyOn(files, 'rename').mockRejectedValueOnce(new Error('EXDEV'));
   vi.spyOn(files, 'copyFile').mockImplementationOnce(async (_from, to) => {
     await files.writeFile(to, 'this');
@@ -47,7 +48,7 @@ test('a disk that fills up while a download is copied to it keeps the file that 
   await download.complete(partialPath);
   expect(download.state).toBe('interrupted');
   expect(download.failure).toBe('The disk is full. Make room there, then try again.');
-  expect(await files.readdir(folder)).toEqual(['report.pdf']);
+  expect(await files.readdir(folder)).toEqual(['report.pdf', 'report.pdf.part']);
   expect(await files.readFile(savePath, 'utf8')).toBe('last year');
   await files.rm(folder, { recursive: true });
 });
