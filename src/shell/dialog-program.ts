@@ -5,6 +5,8 @@ import { delimiter, join, resolve } from 'node:path';
 import {
   DialogUnavailableError,
   type FileFilter,
+  globsOf,
+  inAnyCase,
   type MessageBoxOptions,
   type OpenDialogOptions,
   type SaveDialogOptions,
@@ -26,6 +28,9 @@ export function findDialogProgram(env: NodeJS.ProcessEnv): DialogProgram {
   if (kdialog) return new KDialog((args, signal) => run(kdialog, args, env, signal));
   throw new DialogUnavailableError('A dialog cannot be shown, because neither zenity nor kdialog is installed.');
 }
+
+/** A name may hold a line break. */
+const IN_NO_PATH = '//';
 
 type Run = (args: readonly string[], signal?: AbortSignal) => Promise<Answer>;
 
@@ -49,14 +54,13 @@ class Zenity implements DialogProgram {
     const { code, output } = await this.#run([
       '--file-selection',
       `--title=${title}`,
-      ...(choose === 'folder' ? ['--directory'] : filterArguments(filters)),
-      // No path holds a zero, but a shell argument cannot hold one either: a line break is the rarest that is left.
-      ...(multiple ? ['--multiple', '--separator=\n'] : []),
+      ...(choose === 'folder' ? ['--directory'] : filterArguments(filters, inAnyCase)),
+      ...(multiple ? ['--multiple', `--separator=${IN_NO_PATH}`] : []),
       `--filename=${join(defaultPath, '/')}`,
       ...attach(parent),
     ]);
     if (code !== 0) return null;
-    return multiple ? output.split('\n') : [output];
+    return multiple ? output.split(IN_NO_PATH) : [output];
   }
 
   async save(
@@ -76,7 +80,7 @@ class Zenity implements DialogProgram {
   }
 
   async message(options: MessageBoxOptions, parent: number | undefined): Promise<number> {
-    const { type = 'info', title, signal } = options;
+    const { type = 'info', title, defaultId = 0, signal } = options;
     const { buttons, cancel, accept } = buttonsOf(options);
     const label = (index: number): string => (buttons[index] ?? '').replaceAll('_', '__');
     const others = buttons.map((_, index) => index).filter((index) => index !== accept && index !== cancel);
@@ -86,6 +90,8 @@ class Zenity implements DialogProgram {
         : [
             '--question',
             `--icon-name=dialog-${type === 'info' ? 'information' : type}`,
+            // Whoever is typing when the box appears presses the button that has the focus.
+            ...(defaultId === cancel ? ['--default-cancel'] : []),
             `--ok-label=${label(accept)}`,
             `--cancel-label=${label(cancel)}`,
             ...others.map((index) => `--extra-button=${label(index)}`),
@@ -175,15 +181,13 @@ const textOf = ({ message, detail }: MessageBoxOptions): string => (detail ? `${
 const escapeMarkup = (text: string): string =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('\n', '<br>');
 const attach = (parent: number | undefined): string[] => (parent === undefined ? [] : [`--attach=${parent}`]);
-const globs = ({ extensions }: FileFilter): string =>
-  extensions.map((each) => (each === '*' ? '*' : `*.${each}`)).join(' ');
 /** A mere name would be offered in the folder that the app was started from. */
 const belowHome = (path: string): string => (path === '' ? join(homedir(), '/') : resolve(homedir(), path));
 
-const filterArguments = (filters: readonly FileFilter[] = []): string[] =>
-  filters.map((filter) => `--file-filter=${filter.name} | ${globs(filter)}`);
+const filterArguments = (filters: readonly FileFilter[] = [], form = (glob: string): string => glob): string[] =>
+  filters.map((filter) => `--file-filter=${filter.name} | ${globsOf(filter).map(form).join(' ')}`);
 const patternsOf = (filters: readonly FileFilter[] = []): string[] =>
-  filters.length ? [filters.map((filter) => `${filter.name} (${globs(filter)})`).join('\n')] : [];
+  filters.length ? [filters.map((filter) => `${filter.name} (${globsOf(filter).join(' ')})`).join('\n')] : [];
 
 function isExecutable(path: string): boolean {
   try {

@@ -54,3 +54,10 @@ export interface Dialogs {
 export class DialogUnavailableError extends Error {
   override readonly name = 'DialogUnavailableError';
 }
+
+export const globsOf = ({ extensions }: FileFilter): string[] =>
+  extensions.map((each) => (each === '*' ? '*' : `*.${each}`));
+
+/** For files that are there: choosers tell capital letters from small ones, and cameras write `IMG_1.JPG`. */
+export const inAnyCase = (glob: string): string =>
+  glob.replaceAll(/[a-z]/gi, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`);

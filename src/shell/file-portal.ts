@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { basename, dirname, isAbsolute } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { errorText } from '../lib/error-text.ts';
-import type { FileFilter, OpenDialogOptions, SaveDialogOptions } from './dialogs.ts';
+import { type FileFilter, globsOf, inAnyCase, type OpenDialogOptions, type SaveDialogOptions } from './dialogs.ts';
 
 const PORTAL = {
   destination: 'org.freedesktop.portal.Desktop',
@@ -74,6 +74,11 @@ function describe(dbus: DBus, options: OpenDialogOptions | SaveDialogOptions): R
   const { buttonLabel, defaultPath, filters } = options;
   const details: Record<string, unknown> = {};
   if (buttonLabel) details.accept_label = new dbus.Variant('s', buttonLabel);
+  const describeFilter = (filter: FileFilter): unknown => [
+    filter.name,
+    // What is saved may get its ending from there.
+    globsOf(filter).map((glob) => [0, 'choose' in options ? inAnyCase(glob) : glob]),
+  ];
   if (filters?.length) details.filters = new dbus.Variant('a(sa(us))', filters.map(describeFilter));
   if ('choose' in options) {
     details.directory = new dbus.Variant('b', options.choose === 'folder');
@@ -87,7 +92,3 @@ function describe(dbus: DBus, options: OpenDialogOptions | SaveDialogOptions): R
 }
 
 const bytePath = (dbus: DBus, path: string): unknown => new dbus.Variant('ay', Buffer.from(`${path}\0`));
-const describeFilter = ({ name, extensions }: FileFilter): unknown => [
-  name,
-  extensions.map((each) => [0, each === '*' ? '*' : `*.${each}`]),
-];

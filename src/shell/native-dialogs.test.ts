@@ -28,10 +28,10 @@ describe('with a dialog program', () => {
       await createDialogs({ env: chosen.env }).showOpen({ title: 'Open', choose: 'folder', defaultPath: '/home/me' }),
     ).toEqual(['/home/me/my project']);
     expect(chosen.args()).toEqual(['--file-selection', '--title=Open', '--directory', '--filename=/home/me/']);
-    const several = install('zenity', '/a\\n/b\\n', 0);
+    const several = install('zenity', '/a\\nb///c\\n', 0);
     expect(
       await createDialogs({ env: several.env }).showOpen({ title: 'Open', choose: 'file', multiple: true }),
-    ).toEqual(['/a', '/b']);
+    ).toEqual(['/a\nb', '/c']);
     const cancelled = createDialogs({ env: install('kdialog', '', 1).env });
     expect(await cancelled.showOpen({ title: 'Open', choose: 'file' })).toBeNull();
     expect(await cancelled.showSave({ title: 'Save', defaultPath: 'a.txt' })).toBeNull();
@@ -53,6 +53,14 @@ describe('with a dialog program', () => {
     const box = { title: 'Quit', message: 'Quit <now>?', buttons: ['Archive', 'Quit', 'Cancel'], defaultId: 1 };
     expect(await createDialogs({ env }).showMessage(box)).toBe(button);
     expect(args()).toContain(program === 'zenity' ? '--text=Quit <now>?' : 'Quit &lt;now>?');
+    expect(args()).not.toContain('--default-cancel');
+  });
+
+  test('a box whose usual answer is to leave all as it is begins with that button', async () => {
+    const { env, args } = install('zenity', '', 1);
+    const box = { title: 'Restart', message: 'Restart?', buttons: ['Cancel', 'Restart'], defaultId: 0, cancelId: 0 };
+    expect(await createDialogs({ env }).showMessage(box)).toBe(0);
+    expect(args()).toContain('--default-cancel');
   });
 
   test('a box closed by the program answers as if it was cancelled', async () => {
@@ -119,6 +127,7 @@ test("the desktop's own chooser is asked first", async () => {
 
   const dialogs = createDialogs({ env: { DISPLAY: ':0', DBUS_SESSION_BUS_ADDRESS: busAddress, PATH: '' } });
   expect(await dialogs.showOpen({ title: 'Open', choose: 'folder', buttonLabel: 'Clone' })).toEqual(['/home/me/a b']);
+  await dialogs.showOpen({ title: 'Icon', choose: 'file', filters: [{ name: 'Images', extensions: ['png', '*'] }] });
   response = [1, {}];
   expect(
     await dialogs.showSave({
@@ -129,6 +138,22 @@ test("the desktop's own chooser is asked first", async () => {
   ).toBeNull();
   expect(calls).toEqual([
     ['OpenFile', '', 'Open', { handle_token: '', accept_label: 'Clone', directory: true, multiple: false }],
+    [
+      'OpenFile',
+      '',
+      'Icon',
+      expect.objectContaining({
+        filters: [
+          [
+            'Images',
+            [
+              [0, '*.[pP][nN][gG]'],
+              [0, '*'],
+            ],
+          ],
+        ],
+      }),
+    ],
     ['SaveFile', '', 'Save', expect.objectContaining({ current_name: 'a.txt', filters: [['Text', [[0, '*.txt']]]] })],
   ]);
   portal.connection.end();
