@@ -12,8 +12,9 @@ export interface PageGone {
 }
 
 export interface LoadFailure {
-  readonly url: string;
   readonly message: string;
+  /** The person gave it up, by Escape. */
+  readonly wasStopped: boolean;
 }
 
 /** Something that the page made and offered for download. */

@@ -48,6 +48,18 @@ test('a dialog has the letters of the window in front of which it stands, and is
   expect(chooser.getBounds()).toMatchObject({ width: 1_000, height: 700 });
 });
 
+test('a dialog that stops working is not taken for an answer', async () => {
+  const { app, windows, ipc } = new FakeShell();
+  windows.useEngine();
+  const dialogs = new PageDialogs({ app, windows, ipc, pages: '/pages', bridge: '/bridge.js' });
+  const asked = expect(dialogs.showMessage({ title: 'Recovery', message: 'Go on?' })).rejects.toThrow(
+    DialogUnavailableError,
+  );
+  windows.all()[0]?.contents.forceCrash();
+  await asked;
+  expect(windows.all()).toEqual([]);
+});
+
 test('once the browser can no longer be kept, nobody waits for a dialog', async () => {
   const shell = new FakeShell();
   const { app, windows, ipc } = shell;

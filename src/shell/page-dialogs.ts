@@ -177,8 +177,9 @@ export class PageDialogs implements Dialogs {
     const withdraw = (): void => settle(null);
     signal?.addEventListener('abort', withdraw);
     window.onClosed(withdraw);
-    window.contents.onGone(withdraw);
-    window.contents.onLoadFailed(withdraw);
+    const unseen = (why: string): void => fail(new DialogUnavailableError(`A dialog cannot be shown. ${why}`));
+    window.contents.onGone(() => unseen('Its window stopped working.'));
+    window.contents.onLoadFailed(({ message, wasStopped }) => (wasStopped ? withdraw() : unseen(message)));
     try {
       return await promise;
     } finally {

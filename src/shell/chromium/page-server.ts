@@ -117,7 +117,7 @@ export class PageServer {
         body,
       );
     } catch (error) {
-      page?.failed(errorText(error), url);
+      page?.failed(errorText(error));
       await fulfil(root, requestId, 404, { 'content-type': 'text/plain' });
     }
   }

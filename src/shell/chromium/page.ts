@@ -129,7 +129,7 @@ export class ChromiumPage extends PageBase implements PageContents {
       if (frameId !== targetId) return;
       this.#isLeaving = false;
       // Escape, pressed before the page hears keys, makes the browser give it up.
-      if (this.state === 'loading') this.failed('It was stopped while it loaded.');
+      if (this.state === 'loading') this.failed('It was stopped while it loaded.', true);
     });
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== targetId) return;
@@ -221,8 +221,8 @@ export class ChromiumPage extends PageBase implements PageContents {
     this.signals.blobDownload.emit(download);
   }
 
-  failed(message: string, browserUrl = this.url): void {
-    this.signals.loadFailed.emit({ url: this.#services.addresses.toCaller(browserUrl), message });
+  failed(message: string, wasStopped = false): void {
+    this.signals.loadFailed.emit({ message, wasStopped });
   }
 
   /** A page caught in an endless script hears nothing, not even that it should reload. */

@@ -14,10 +14,11 @@ function setUp(presses: (string | Error)[], status?: RecoveryUpdaterStatus) {
   const context: FatalStartupContext = {
     state: { startupRecovery: false, quitCleanupStarted: false },
     dialogs: {
-      async showMessage({ buttons = [], detail = '' }: MessageBoxOptions) {
+      async showMessage({ buttons = [], detail = '', cancelId = -1 }: MessageBoxOptions) {
         shown.push({ buttons, detail });
         const press = presses.shift() ?? 'Quit';
         if (press instanceof Error) throw press;
+        if (press === 'Escape') return cancelId;
         return buttons.indexOf(press);
       },
     },
@@ -96,18 +97,21 @@ test('a missing browser is no matter of updates', async () => {
   expect(shown).toEqual([{ buttons: ['Restart', 'Quit'], detail: 'Install Chromium' }]);
 });
 
-test('a repair ends the recovery, and the next failure is told again', async () => {
-  const problem: FatalProblem = {
-    message: 'Stopped',
-    detail: 'Reopen it',
-    repair: { label: 'Reopen window', harmless: true, run: async () => 'continue' },
-  };
-  const { context, shown, done } = setUp(['Reopen window', new DialogUnavailableError('No display')]);
-  await Promise.all([1, 2].map(() => handleFatalStartup(new Error('crashed'), context, problem)));
-  expect(context.state.startupRecovery).toBe(false);
-  await handleFatalStartup(new Error('crashed'), context, problem);
-  expect([shown.length, done, context.state.startupRecovery]).toEqual([2, [], false]);
-});
+test.each(['Reopen window', 'Escape'])(
+  'a repair by %s ends the recovery, and the next failure is told again',
+  async (press) => {
+    const problem: FatalProblem = {
+      message: 'Stopped',
+      detail: 'Reopen it',
+      repair: { label: 'Reopen window', harmless: true, run: async () => 'continue' },
+    };
+    const { context, shown, done } = setUp([press, new DialogUnavailableError('No display')]);
+    await Promise.all([1, 2].map(() => handleFatalStartup(new Error('crashed'), context, problem)));
+    expect(context.state.startupRecovery).toBe(false);
+    await handleFatalStartup(new Error('crashed'), context, problem);
+    expect([shown.length, done, context.state.startupRecovery]).toEqual([2, [], false]);
+  },
+);
 
 test('of two repairs the chosen one is done', async () => {
   const { context, shown, done } = setUp(['Keep']);

@@ -116,7 +116,8 @@ class Recovery {
           detail: noUpdateHelps ? detail : `${detail}\n\n${describeStatus(status)}`,
           buttons,
           defaultId: 0,
-          cancelId: buttons.length - 1,
+          // Whoever only closes the question has not asked to end the agents' work.
+          cancelId: repair?.harmless ? 0 : buttons.length - 1,
         })
       ];
     switch (answer) {
