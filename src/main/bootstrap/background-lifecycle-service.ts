@@ -101,6 +101,10 @@ export class BackgroundLifecycleService {
     return this.#config.backgroundMode !== 'off';
   }
 
+  get hasTray(): boolean {
+    return this.#tray?.isShown() ?? false;
+  }
+
   get wakeLeadMs(): number {
     return this.#config.backgroundWakeLeadMs;
   }
@@ -150,7 +154,7 @@ export class BackgroundLifecycleService {
    */
   shouldPark(): boolean {
     if (this.#stopped || !this.backgroundEnabled) return false;
-    return (this.#config.backgroundMode === 'always' && !this.#with.isExtra) || (this.#tray?.isShown() ?? false);
+    return (this.#config.backgroundMode === 'always' && !this.#with.isExtra) || this.hasTray;
   }
 
   /** Takes the window away and lets the work go on. */
@@ -367,7 +371,7 @@ export class BackgroundLifecycleService {
 
   /** Most people meet the background without having chosen it, so the first time is told, once ever. */
   async #showBackgroundNotice(): Promise<void> {
-    if (!this.#tray?.isShown()) {
+    if (!this.hasTray) {
       await this.#with.notifications.show({
         title: `${APP_NAME} is still running`,
         body: `Start ${APP_NAME} again to get back to its window.`,

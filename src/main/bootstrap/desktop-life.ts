@@ -133,6 +133,7 @@ export function createDesktopLife({
   const restarts = new Restarts({
     dialogs,
     mainWindow: () => state.mainWindow,
+    hasTray: () => background.hasTray,
     openWindow: () => void mainWindow.reveal(),
     relaunch: queueAppRelaunch,
     quitApp: () => quit.quitWithoutAsking(),

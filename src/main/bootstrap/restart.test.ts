@@ -28,6 +28,7 @@ async function setUp() {
       },
     },
     mainWindow: () => state.mainWindow,
+    hasTray: () => false,
     openWindow: () => seen.done.push('opened'),
     relaunch: () => seen.done.push('relaunched'),
     quitApp: () => seen.done.push('quit'),

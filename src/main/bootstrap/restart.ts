@@ -11,6 +11,8 @@ const RESTART_KILL_MS = 16_000;
 interface RestartCollaborators {
   dialogs: Pick<Dialogs, 'showMessage'>;
   mainWindow(): AppWindow | null;
+  /** Many desktops show no icons of programs. */
+  hasTray(): boolean;
   /** Makes the window if there is none, and brings it forward. */
   openWindow(): void;
   relaunch(): void;
@@ -111,7 +113,9 @@ export class Restarts {
         message: `The ${APP_NAME} workspace is not responding`,
         detail:
           'Running tasks are not affected and keep going. You can wait for the window to recover, or restart it now. ' +
-          `Restart workspace is also available from the ${APP_NAME} ${TRAY} icon at any time. ` +
+          (this.#with.hasTray()
+            ? `Restart workspace is also available from the ${APP_NAME} ${TRAY} icon at any time. `
+            : '') +
           'Text you have not sent or saved in the window may be lost on restart.',
         buttons: ['Wait', 'Restart workspace'],
         defaultId: 1,

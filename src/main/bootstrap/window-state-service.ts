@@ -36,7 +36,10 @@ export class WindowStateService {
   }
 
   track(window: AppWindow): void {
-    window.onBoundsChanged(() => this.#change({ bounds: window.getNormalBounds(), maximized: window.isMaximized() }));
+    window.onBoundsChanged(() => {
+      // It comes back as it was before.
+      if (!window.isMinimized()) this.#change({ bounds: window.getNormalBounds(), maximized: window.isMaximized() });
+    });
   }
 
   /** Takes what the page says; what names no thread means that none is open. */
