@@ -89,8 +89,8 @@ export class X11Shortcuts implements GlobalShortcuts {
   async #find(symbol: number): Promise<{ client: XDisplay['client']; root: number; keycode: number | undefined }> {
     const { client, screen, min_keycode: first, max_keycode: last } = await this.#connect();
     const keys = await answerOf<number[][]>((answer) => client.GetKeyboardMapping(first, last - first + 1, answer));
-    const index = keys.findIndex((symbols) => symbols.slice(0, 2).includes(symbol));
-    return { client, root: screen[0]?.root ?? 0, keycode: index < 0 ? undefined : first + index };
+    const index = placeOfKey(keys, symbol);
+    return { client, root: screen[0]?.root ?? 0, keycode: index === undefined ? undefined : first + index };
   }
 
   #connect(): Promise<XDisplay> {
@@ -108,6 +108,13 @@ export class X11Shortcuts implements GlobalShortcuts {
     });
     return this.#connection;
   }
+}
+
+/** Each key lists what it writes without and with Shift, and then the same for the second layout: Latin letters may be there only. */
+export function placeOfKey(keys: readonly (readonly number[])[], symbol: number): number | undefined {
+  return [0, 2]
+    .map((layout) => keys.findIndex((symbols) => symbols.slice(layout, layout + 2).includes(symbol)))
+    .find((index) => index >= 0);
 }
 
 function parseAccelerator(accelerator: string): { symbol: number; modifiers: number } {
