@@ -21,8 +21,8 @@ export interface LoadFailure {
 export interface BlobDownload {
   readonly url: string;
   readonly name: string;
-  /** Holds the bytes; the listener removes it. */
-  readonly file: string;
+  /** Holds the bytes; the listener removes it. Null where the browser could not write them, as on a full disk. */
+  readonly file: string | null;
 }
 
 export interface NavigationEvent extends VetoableEvent {

@@ -9,6 +9,7 @@ export async function saveBlobDownload(
   parent: AppWindow,
   { name, file }: BlobDownload,
 ): Promise<void> {
+  if (file === null) throw new Error('The browser could not write it down. The disk may be full.');
   try {
     const target = await dialogs.showSave({ title: 'Save file', defaultPath: name, parent });
     if (target) await replaceFile(target, await readFile(file));

@@ -10,18 +10,19 @@ import type { ChromiumPage } from './page.ts';
 export async function gatherBlobDownloads(
   root: DevToolsSession,
   folder: string,
-  pageInFrame: (frameId: string) => ChromiumPage | undefined,
+  pageInFrame: (frameId: string) => Pick<ChromiumPage, 'downloaded'> | undefined,
 ): Promise<void> {
-  const running = new Map<string, () => void>();
+  const running = new Map<string, (file: string | null) => void>();
   root.on('Browser.downloadWillBegin', ({ guid, url, frameId, suggestedFilename }) => {
     const page = pageInFrame(frameId);
     if (page && url.startsWith('blob:'))
-      running.set(guid, () => page.downloaded({ url, name: suggestedFilename, file: join(folder, guid) }));
+      running.set(guid, (file) => page.downloaded({ url, name: suggestedFilename, file }));
     else root.tell('Browser.cancelDownload', { guid });
   });
   root.on('Browser.downloadProgress', ({ guid, state }) => {
-    if (state === 'completed') running.get(guid)?.();
-    if (state !== 'inProgress') running.delete(guid);
+    if (state === 'inProgress') return;
+    running.get(guid)?.(state === 'completed' ? join(folder, guid) : null);
+    running.delete(guid);
   });
   await rm(folder, { recursive: true, force: true });
   await root.send('Browser.setDownloadBehavior', {
