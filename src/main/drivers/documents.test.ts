@@ -183,6 +183,20 @@ test('slides come in their order, with their text where it stands and the images
   );
 });
 
+test('slides come as the presentation has them in order, without those that were taken out of it', async () => {
+  const slides = ['first', 'gone', 'moved up'].map((text, index) => [
+    `ppt/slides/slide${index + 1}.xml`,
+    `<p:sld ${SLIDE}><p:sp><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p:sp></p:sld>`,
+  ]);
+  const deck = archive('talk.pptx', {
+    ...Object.fromEntries(slides),
+    'ppt/presentation.xml': `<p:presentation ${SLIDE}><p:sldIdLst><p:sldId r:id="c"/><p:sldId r:id="a"/></p:sldIdLst></p:presentation>`,
+    'ppt/_rels/presentation.xml.rels':
+      '<Relationships><Relationship Id="a" Target="slides/slide1.xml"/><Relationship Id="c" Target="slides/slide3.xml"/></Relationships>',
+  });
+  expect(await readDocumentText(deck)).toBe('[Slide 1]\nmoved up\n\n[Slide 2]\nfirst');
+});
+
 test('a long presentation says how much of it is left out', async () => {
   const text = '<p:sp><p:txBody><a:p><a:r><a:t>x</a:t></a:r></a:p></p:txBody></p:sp>';
   const slides = Array.from({ length: 31 }, (_, index) => [

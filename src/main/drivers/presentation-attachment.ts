@@ -50,6 +50,7 @@ export interface Deck {
   count: number;
 }
 
+const MAIN_PART = 'ppt/presentation.xml';
 const DEFAULT_SIZE = { cx: 12_192_000, cy: 6_858_000 };
 const MAX_LEVEL = 8;
 const LEVEL_INDENT_EM = 2.2;
@@ -70,18 +71,28 @@ const DECK_STYLE = `
 
 /** Nothing when the archive holds no slide. */
 export function readPptxDeck(archive: ZipArchive): Deck | undefined {
-  const numbers = archive.names
-    .flatMap((name) => /^ppt\/slides\/slide(\d+)\.xml$/.exec(name)?.[1] ?? [])
-    .toSorted((a, b) => Number(a) - Number(b));
-  if (numbers.length === 0) return undefined;
-  const size = firstDescendant(readPart(archive, 'ppt/presentation.xml'), 'p:sldSz');
+  const presentation = readPart(archive, MAIN_PART);
+  const parts = slideParts(archive, presentation);
+  if (parts.length === 0) return undefined;
+  const size = firstDescendant(presentation, 'p:sldSz');
   const images = new ImageBudget();
   return {
     cx: positive(size?.attributes['cx']) ?? DEFAULT_SIZE.cx,
     cy: positive(size?.attributes['cy']) ?? DEFAULT_SIZE.cy,
-    count: numbers.length,
-    slides: numbers.slice(0, MAX_SHEETS).map((number) => readSlide(archive, `ppt/slides/slide${number}.xml`, images)),
+    count: parts.length,
+    slides: parts.slice(0, MAX_SHEETS).map((part) => readSlide(archive, part, images)),
   };
+}
+
+/** As the presentation has them in order: the file may still hold some that were taken out, and moved ones under their first number. */
+function slideParts(archive: ZipArchive, presentation: XmlElement | undefined): string[] {
+  const numberOf = (name: string): number => Number(/^ppt\/slides\/slide(\d+)\.xml$/.exec(name)?.[1] ?? NaN);
+  const present = archive.names.filter((name) => numberOf(name) >= 0).toSorted((a, b) => numberOf(a) - numberOf(b));
+  const relationships = readRelationships(archive, MAIN_PART);
+  const listed = [...(presentation ? descendants(presentation, 'p:sldId') : [])]
+    .map(({ attributes }) => relationships.get(attributes['r:id'] ?? '') ?? '')
+    .filter((part) => present.includes(part));
+  return listed.length > 0 ? listed : present;
 }
 
 /** Nothing when no slide has text. */
