@@ -121,6 +121,9 @@ test('delimited text is read with its quotes, up to the limits', async () => {
     '[Sheet: Sheet 1]\nname\tnote\nA, B\tsay "hi"',
   );
   expect(await readDocumentText(attach('a.tsv', 'a,b\tc'))).toBe('[Sheet: Sheet 1]\na,b\tc');
+  expect(await readDocumentText(attach('inches.csv', 'Pipe 6",3\nNail, "4, 5"\n'))).toBe(
+    '[Sheet: Sheet 1]\nPipe 6"\t3\nNail\t4, 5',
+  );
   const table = '[Sheet: Sheet 1]\nGröße\tPreis\n3\t1,5 m';
   const semicolons = 'Größe;Preis\r\n3;1,5 m\r\n';
   for (const bytes of [

@@ -120,7 +120,7 @@ function delimiterOf(text: string): string {
 
 const STATED_DELIMITER = /^sep=([,;\t|])\r?\n/i;
 
-/** Text with one record a line. Quoted fields may hold the delimiter, line breaks and doubled quotes. */
+/** Text with one record a line. Quoted fields may hold the delimiter, line breaks and doubled quotes; within a field, a quote stands for inches. */
 export function readDelimitedText(file: string, delimiter = delimiterOf(file)): Workbook {
   const text = file.replace(STATED_DELIMITER, '');
   const sheet = new SheetBuilder('Sheet 1');
@@ -153,8 +153,10 @@ export function readDelimitedText(file: string, delimiter = delimiterOf(file)): 
       if (isQuoted && text[position] === '"') {
         add('"');
         position += 1;
-      } else {
+      } else if (isQuoted || field.trim() === '') {
         isQuoted = !isQuoted;
+      } else {
+        add('"');
       }
     } else if (isQuoted) {
       add(character);
