@@ -70,16 +70,18 @@ test('workbooks show what their cells show, without the blank cells around the d
     'xl/sharedStrings.xml': `<sst ${SHEET}><si><r><t>To</t></r><r><t>tal</t></r><rPh><t>x</t></rPh></si></sst>`,
     'xl/styles.xml': `<styleSheet ${SHEET}><numFmts><numFmt numFmtId="164" formatCode="d\\.m\\.yyyy"/></numFmts><cellXfs><xf numFmtId="0"/><xf numFmtId="164"/></cellXfs></styleSheet>`,
     'xl/worksheets/s.xml': `<worksheet ${SHEET}><sheetData><row r="4"><c r="A4" t="s"><v>0</v></c><c r="C4" s="1"><v>46382</v></c><c r="IV4"/></row>
-      <row r="6"><c r="B6"><f>1+1</f><v>2</v></c></row></sheetData></worksheet>`,
+      <row r="6"><c r="B6"><f>1+1</f><v>2</v></c><c r="C6"><f>SUM(A1:B6)</f><v/></c><c r="D6" t="str"><f>""</f><v></v></c></row></sheetData></worksheet>`,
   });
-  expect(await readDocumentText(workbook)).toBe('[Sheet: Costs]\nTotal\t\t2026-12-26\n\n\t2');
+  expect(await readDocumentText(workbook)).toBe('[Sheet: Costs]\nTotal\t\t2026-12-26\n\n\t2\t=SUM(A1:B6)');
   expect([
     cellDisplay('0.256', 10),
     cellDisplay('1234.5', '[$€-407] #,##0.00'),
     cellDisplay('0.30000000000000004', 0),
     cellDisplay('1.5', '[h]:mm:ss'),
     cellDisplay('-5', '0;[Red]-0'),
-  ]).toEqual(['25.60%', '€1,234.50', '0.3', '36:00:00', '-5']);
+    cellDisplay('4006381333931', 0),
+    cellDisplay('1067', '00000'),
+  ]).toEqual(['25.60%', '€1,234.50', '0.3', '36:00:00', '-5', '4006381333931', '01067']);
 
   const sheets = Array.from(
     { length: 31 },

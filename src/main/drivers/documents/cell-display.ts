@@ -50,17 +50,21 @@ export function cellDisplay(text: string, format: string | number, countsFrom190
   return `${currencyOf(code)}${number(value, plain)}`;
 }
 
+/** All the digits that a workbook keeps: article numbers have more than a narrow column shows. */
 function general(value: number): string {
-  return String(Number(value.toPrecision(11)));
+  return String(Number(value.toPrecision(15)));
 }
 
 function number(value: number, pattern: string): string {
-  const decimals = Math.min(20, /\.([0#?]+)/.exec(pattern)?.[1]?.length ?? 0);
+  const [whole = '', fraction = ''] = pattern.replace(/[^0#?.]/g, '').split('.');
+  const decimals = Math.min(20, fraction.length);
   if (/e[+-]/i.test(pattern)) return value.toExponential(decimals).toUpperCase();
   if (!/[0#?]/.test(pattern) || pattern.includes('/')) return general(value);
   const isPercent = pattern.includes('%');
   const shown = new Intl.NumberFormat('en-US', {
-    minimumFractionDigits: /\.0/.test(pattern) ? decimals : 0,
+    // Postcodes begin with zeros.
+    minimumIntegerDigits: Math.min(21, Math.max(1, whole.replaceAll(/[^0]/g, '').length)),
+    minimumFractionDigits: Math.min(decimals, fraction.lastIndexOf('0') + 1),
     maximumFractionDigits: decimals,
     useGrouping: /[#0],[#0]/.test(pattern),
   }).format(isPercent ? value * 100 : value);

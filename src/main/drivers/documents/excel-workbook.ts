@@ -43,9 +43,11 @@ function readRows(source: string, sheet: SheetBuilder, context: CellContext): vo
   let columns = 0;
   let cell: Readonly<Record<string, string>> = {};
   let value: string | undefined;
+  let formula: string | undefined;
   for (const token of xmlTokens(source, OFFICE_PREFIXES)) {
     if (token.type === 'text') {
       if (value !== undefined) value += token.text;
+      else if (formula !== undefined) formula += token.text;
     } else if (token.type === 'open') {
       switch (token.name) {
         case 'row': {
@@ -61,9 +63,12 @@ function readRows(source: string, sheet: SheetBuilder, context: CellContext): vo
           if (column > columns + 1) row.push(['', column - columns - 1]);
           columns = column;
           row.push(['', 1]);
+          formula = undefined;
           break;
         }
-        // A formula stands in an element of its own.
+        case 'f':
+          formula = '';
+          break;
         case 'v':
         case 't':
           value = '';
@@ -73,6 +78,11 @@ function readRows(source: string, sheet: SheetBuilder, context: CellContext): vo
       // The text of a cell may come in several pieces.
       if (last && value !== undefined) last[0] += displayOf(value, cell, context);
       value = undefined;
+    } else if (token.name === 'c') {
+      const last = row.at(-1);
+      // Programs that write workbooks without calculating leave the results to Excel. One that is an empty text is said to be a text.
+      if (last?.[0] === '' && formula?.trim() && cell['t'] !== 'str') last[0] = `=${formula.trim()}`;
+      formula = undefined;
     } else if (token.name === 'row') {
       sheet.addRow(row);
       if (sheet.isFull) return;
