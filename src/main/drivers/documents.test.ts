@@ -12,7 +12,7 @@ const SHEET =
   'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
 const SLIDE =
   'xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main" xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
-const OPEN = ['office', 'text', 'table']
+const OPEN = ['office', 'text', 'table', 'drawing']
   .map((name) => `xmlns:${name}="urn:oasis:names:tc:opendocument:xmlns:${name}:1.0"`)
   .join(' ');
 
@@ -43,13 +43,37 @@ test('a text document keeps its headings, lists and tables, and loses what was d
   expect(html).toContain('<td><p>&lt;b&gt;</p></td>');
 
   const openDocument = archive('a.odt', {
-    'content.xml': `<office:document-content ${OPEN}><office:body><office:text><text:h text:outline-level="9">Top</text:h>
+    'content.xml': `<office:document-content ${OPEN}><office:body><office:text><text:tracked-changes><text:deletion><text:p>old</text:p></text:deletion></text:tracked-changes>
+    <text:h text:outline-level="9">Top</text:h><text:p><drawing:frame><drawing:image/></drawing:frame></text:p>
     <text:section><text:p>a<text:tab/>b<office:annotation><text:p>note</text:p></office:annotation></text:p></text:section>
     <text:list><text:list-item><text:p>x</text:p><text:list><text:list-item><text:p>y</text:p></text:list-item></text:list></text:list-item></text:list>
     </office:text></office:body></office:document-content>`,
   });
   expect(await readDocumentText(openDocument)).toBe('Top\na\tb\n- x\n  - y');
-  expect(await readDocumentPreviewHtml(openDocument)).toContain('<h6>Top</h6>');
+  expect(await readDocumentPreviewHtml(openDocument)).toContain(
+    '<h6>Top</h6>\n<p><i>[A picture that isn’t shown here]</i></p>',
+  );
+});
+
+test('clauses have the numbers by which people speak of them, and notes stand where they belong', async () => {
+  const paragraph = (text: string, level?: number, list = 1) =>
+    `<w:p><w:pPr>${level === undefined ? '' : `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="${list}"/></w:numPr>`}</w:pPr><w:r>${text && `<w:t>${text}</w:t>`}</w:r></w:p>`;
+  const level = (index: number, format: string, text: string) =>
+    `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl>`;
+  const contract = archive('contract.docx', {
+    'word/document.xml': `<w:document ${WORD}><w:body>${paragraph('Scope', 0)}${paragraph('Between')}${paragraph('Price', 0)}
+      ${paragraph('Net', 1)}${paragraph('', 1)}${paragraph('Due</w:t><w:footnoteReference w:id="2"/><w:t>.', 1)}${paragraph('Late', 2)}
+      ${paragraph('End', 0, 2)}${paragraph('Anew', 0, 3)}</w:body></w:document>`,
+    'word/footnotes.xml': `<w:footnotes ${WORD}><w:footnote w:id="2"><w:p><w:r><w:t>In days</w:t></w:r></w:p></w:footnote></w:footnotes>`,
+    'word/numbering.xml': `<w:numbering ${WORD}><w:abstractNum w:abstractNumId="7">${level(0, 'decimal', '§ %1')}${level(1, 'decimal', '%1.%2')}${level(2, 'lowerRoman', '(%3)')}</w:abstractNum>
+      ${[1, 2, 3].map((id) => `<w:num w:numId="${id}"><w:abstractNumId w:val="7"/>${id === 3 ? '<w:lvlOverride w:ilvl="0"><w:startOverride w:val="1"/></w:lvlOverride>' : ''}</w:num>`).join('')}</w:numbering>`,
+  });
+  expect(await readDocumentText(contract)).toBe(
+    '§ 1 Scope\nBetween\n§ 2 Price\n  2.1 Net\n  2.3 Due [In days].\n    (i) Late\n§ 3 End\n§ 1 Anew',
+  );
+  expect(await readDocumentPreviewHtml(contract)).toContain(
+    '<li style="list-style-type: &quot;§ 2 &quot;"><p>Price</p>',
+  );
 });
 
 test('a document that is too long to be read whole says so', async () => {

@@ -15,8 +15,8 @@ export interface TextRun {
 export type DocumentBlock =
   | { kind: 'heading'; level: number; runs: TextRun[] }
   | { kind: 'paragraph'; runs: TextRun[] }
-  /** A list inside an item is a block of it. */
-  | { kind: 'list'; ordered: boolean; items: DocumentBlock[][] }
+  /** An item without a number has a bullet. A list inside an item is a block of it. */
+  | { kind: 'list'; items: { number?: string; blocks: DocumentBlock[] }[] }
   | { kind: 'table'; rows: DocumentBlock[][][] };
 
 /** Whoever reads what a limit left must not take it for the whole. */
@@ -41,10 +41,7 @@ export function blocksToText(blocks: readonly DocumentBlock[]): string {
             .trim();
         case 'list':
           return block.items
-            .map(
-              (item, index) =>
-                `${block.ordered ? `${index + 1}.` : '-'} ${blocksToText(item).replaceAll('\n', '\n  ')}`,
-            )
+            .map(({ number = '-', blocks: content }) => `${number} ${blocksToText(content).replaceAll('\n', '\n  ')}`)
             .join('\n');
         case 'table':
           return block.rows
@@ -64,15 +61,18 @@ export function blocksToHtml(blocks: readonly DocumentBlock[]): string {
           return `<h${block.level}>${runsToHtml(block.runs)}</h${block.level}>`;
         case 'paragraph':
           return `<p>${runsToHtml(block.runs)}</p>`;
-        case 'list': {
-          const name = block.ordered ? 'ol' : 'ul';
-          return `<${name}>\n${block.items.map((item) => `<li>${blocksToHtml(item)}</li>`).join('\n')}\n</${name}>`;
-        }
+        case 'list':
+          return `<ul>\n${block.items.map(itemToHtml).join('\n')}\n</ul>`;
         case 'table':
           return `<table>\n${block.rows.map((cells) => `<tr>${cells.map((cell) => `<td>${blocksToHtml(cell)}</td>`).join('')}</tr>`).join('\n')}\n</table>`;
       }
     })
     .join('\n');
+}
+
+function itemToHtml({ number, blocks }: { number?: string; blocks: DocumentBlock[] }): string {
+  const mark = number && ` style="${escapeHtml(`list-style-type: ${JSON.stringify(`${number} `)}`)}"`;
+  return `<li${mark ?? ''}>${blocksToHtml(blocks)}</li>`;
 }
 
 function runsToHtml(runs: readonly TextRun[]): string {

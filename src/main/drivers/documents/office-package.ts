@@ -20,6 +20,8 @@ export const OFFICE_PREFIXES = {
   [`${STRICT}/drawingml/main`]: 'a',
   [`${SCHEMAS}/officeDocument/2006/relationships`]: 'r',
   [`${STRICT}/officeDocument/relationships`]: 'r',
+  [`${SCHEMAS}/officeDocument/2006/math`]: 'm',
+  [`${STRICT}/officeDocument/math`]: 'm',
   [`${SCHEMAS}/package/2006/relationships`]: '',
   [`${SCHEMAS}/markup-compatibility/2006`]: 'mc',
 };

@@ -1,8 +1,9 @@
-import { firstDescendant, isElement, parseXml, xmlTokens } from '../../../lib/formats/xml.ts';
+import { descendants, firstDescendant, isElement, parseXml, xmlTokens } from '../../../lib/formats/xml.ts';
 import type { XmlElement } from '../../../lib/formats/xml.ts';
 import type { ZipArchive } from '../../base/zip.ts';
 import { hasContent, withCut } from './document-blocks.ts';
-import type { DocumentBlock } from './document-blocks.ts';
+import type { DocumentBlock, TextRun } from './document-blocks.ts';
+import { ImageBudget } from './office-package.ts';
 import { WorkbookBuilder } from './workbook.ts';
 import type { SheetBuilder, Workbook } from './workbook.ts';
 
@@ -11,9 +12,13 @@ const PREFIXES = {
   [`${NAMESPACES}:office:1.0`]: 'office',
   [`${NAMESPACES}:text:1.0`]: 'text',
   [`${NAMESPACES}:table:1.0`]: 'table',
+  [`${NAMESPACES}:drawing:1.0`]: 'draw',
+  'http://www.w3.org/1999/xlink': 'xlink',
 };
 /** A comment beside the text. */
 const ANNOTATION = 'office:annotation';
+/** Where changes are tracked, it holds what was deleted. */
+const TRACKED_CHANGES = 'text:tracked-changes';
 const MAX_HEADING_LEVEL = 6;
 /** Deeper ones are written on this level. */
 const MAX_LIST_LEVEL = 8;
@@ -22,12 +27,16 @@ const MAX_SPACES = 100;
 /** Nothing for an archive that is no such document. */
 export function readOpenDocumentBlocks(archive: ZipArchive): DocumentBlock[] | undefined {
   const source = archive.readText('content.xml');
-  const content = source === undefined ? undefined : parseXml(source, PREFIXES, new Set([ANNOTATION]));
+  const content = source === undefined ? undefined : parseXml(source, PREFIXES, new Set([ANNOTATION, TRACKED_CHANGES]));
   const text = firstDescendant(content, 'office:text');
-  return text && withCut(blocksOf(text), content?.isCut);
+  const images = new ImageBudget();
+  const pictureOf: PictureReader = (path) => images.take(archive, path) ?? '';
+  return text && withCut(blocksOf(text, pictureOf), content?.isCut);
 }
 
-function blocksOf(parent: XmlElement, listLevel = 0): DocumentBlock[] {
+type PictureReader = (path: string | undefined) => string;
+
+function blocksOf(parent: XmlElement, pictureOf: PictureReader, listLevel = 0): DocumentBlock[] {
   return parent.children.filter(isElement).flatMap((element): DocumentBlock[] => {
     switch (element.name) {
       case 'text:h': {
@@ -35,29 +44,29 @@ function blocksOf(parent: XmlElement, listLevel = 0): DocumentBlock[] {
           MAX_HEADING_LEVEL,
           Math.max(1, Math.trunc(Number(element.attributes['text:outline-level']) || 1)),
         );
-        return withText(element).map((runs) => ({ kind: 'heading', level, runs }));
+        return withContent(element, pictureOf).map((runs) => ({ kind: 'heading', level, runs }));
       }
       case 'text:p':
-        return withText(element).map((runs) => ({ kind: 'paragraph', runs }));
+        return withContent(element, pictureOf).map((runs) => ({ kind: 'paragraph', runs }));
       case 'text:list': {
         const items = element.children
           .filter(isElement)
           .filter(({ name }) => name === 'text:list-item')
-          .map((item) => blocksOf(item, listLevel + 1))
-          .filter((item) => item.length > 0);
-        if (listLevel >= MAX_LIST_LEVEL) return items.flat();
-        return items.length > 0 ? [{ kind: 'list', ordered: false, items }] : [];
+          .map((item) => ({ blocks: blocksOf(item, pictureOf, listLevel + 1) }))
+          .filter(({ blocks }) => blocks.length > 0);
+        if (listLevel >= MAX_LIST_LEVEL) return items.flatMap(({ blocks }) => blocks);
+        return items.length > 0 ? [{ kind: 'list', items }] : [];
       }
       case 'table:table':
         return [
           {
             kind: 'table',
-            rows: rowsOf(element).map((row) => row.children.filter(isElement).map((cell) => blocksOf(cell))),
+            rows: rowsOf(element).map((row) => row.children.filter(isElement).map((cell) => blocksOf(cell, pictureOf))),
           },
         ];
       // Sections and frames hold text of the document.
       default:
-        return blocksOf(element, listLevel);
+        return blocksOf(element, pictureOf, listLevel);
     }
   });
 }
@@ -74,8 +83,15 @@ function rowsOf(element: XmlElement): XmlElement[] {
     );
 }
 
-function withText(element: XmlElement): { text: string }[][] {
-  const runs = [{ text: flatText(element).trim() }];
+/** Its pictures come behind its text. */
+function withContent(element: XmlElement, pictureOf: PictureReader): TextRun[][] {
+  const pictures = [...descendants(element, 'draw:frame')].flatMap((frame) => {
+    // The same one may be there in two forms.
+    const forms = frame.children.filter(isElement).filter(({ name }) => name === 'draw:image');
+    const image = forms.map(({ attributes }) => pictureOf(attributes['xlink:href'])).find(Boolean) ?? '';
+    return forms.length > 0 ? [{ text: '', image }] : [];
+  });
+  const runs = [{ text: flatText(element).trim() }, ...pictures];
   return hasContent(runs) ? [runs] : [];
 }
 

@@ -1,21 +1,20 @@
-import { childNamed, descendants, isElement } from '../../../lib/formats/xml.ts';
+import { childNamed, descendants, isElement, textContent } from '../../../lib/formats/xml.ts';
 import type { XmlElement } from '../../../lib/formats/xml.ts';
 import type { ZipArchive } from '../../base/zip.ts';
 import { hasContent, withCut } from './document-blocks.ts';
 import type { DocumentBlock, TextRun } from './document-blocks.ts';
 import { ImageBudget, isSwitchedOn, readPart, readRelationships } from './office-package.ts';
+import { byAttribute, valueOf, WordNumbering } from './word-numbering.ts';
+import type { ListMark } from './word-numbering.ts';
 
 const MAIN_PART = 'word/document.xml';
 const MAX_HEADING_LEVEL = 6;
-const MAX_LIST_LEVEL = 8;
 const MAX_STYLE_PARENTS = 20;
 
 interface ParagraphStyle {
   heading?: number;
   numbering?: XmlElement;
 }
-
-type ListMark = { level: number; ordered: boolean };
 
 /** Nothing for an archive that is no such document. */
 export function readWordBlocks(archive: ZipArchive): DocumentBlock[] | undefined {
@@ -28,21 +27,16 @@ class WordReader {
   readonly #archive: ZipArchive;
   readonly #relationships: ReadonlyMap<string, string>;
   readonly #styles: ReadonlyMap<string, XmlElement>;
-  readonly #isOrdered: (numberingId: string, level: number) => boolean;
+  readonly #numbering: WordNumbering;
   readonly #images = new ImageBudget();
+  readonly #notes: ReadonlyMap<string, string>;
 
   constructor(archive: ZipArchive) {
     this.#archive = archive;
     this.#relationships = readRelationships(archive, MAIN_PART);
     this.#styles = byAttribute(readPart(archive, 'word/styles.xml'), 'w:style', 'w:styleId');
-    const numbering = readPart(archive, 'word/numbering.xml');
-    const lists = byAttribute(numbering, 'w:num', 'w:numId');
-    const definitions = byAttribute(numbering, 'w:abstractNum', 'w:abstractNumId');
-    this.#isOrdered = (id, level) => {
-      const definition = definitions.get(valueOf(lists.get(id), 'w:abstractNumId') ?? '');
-      const levels = byAttribute(definition, 'w:lvl', 'w:ilvl');
-      return valueOf(levels.get(String(level)), 'w:numFmt') !== 'bullet';
-    };
+    this.#numbering = new WordNumbering(readPart(archive, 'word/numbering.xml'));
+    this.#notes = new Map([...notesOf(archive, 'footnote'), ...notesOf(archive, 'endnote')]);
   }
 
   blocks(parent: XmlElement): DocumentBlock[] {
@@ -76,14 +70,16 @@ class WordReader {
   #addParagraph(blocks: DocumentBlock[], paragraph: XmlElement): void {
     const runs: TextRun[] = [];
     this.#addRuns(runs, paragraph, {});
-    if (!hasContent(runs)) return;
     const properties = childNamed(paragraph, 'w:pPr');
     const style = this.#style(valueOf(properties, 'w:pStyle'));
+    // Also one without text has a number.
+    const mark = this.#numbering.next(childNamed(properties, 'w:numPr'), style.numbering);
+    if (!hasContent(runs)) return;
     if (style.heading !== undefined) {
-      blocks.push({ kind: 'heading', level: style.heading, runs });
+      const number = mark?.number === undefined ? [] : [{ text: `${mark.number} ` }];
+      blocks.push({ kind: 'heading', level: style.heading, runs: [...number, ...runs] });
       return;
     }
-    const mark = this.#listMark(childNamed(properties, 'w:numPr') ?? style.numbering);
     if (mark) addListItem(blocks, mark, { kind: 'paragraph', runs });
     else blocks.push({ kind: 'paragraph', runs });
   }
@@ -120,6 +116,19 @@ class WordReader {
         case 'w:noBreakHyphen':
           runs.push({ text: '-' });
           break;
+        case 'w:sym':
+          runs.push({ text: String.fromCharCode(Number.parseInt(child.attributes['w:char'] ?? '20', 16)), ...format });
+          break;
+        case 'm:oMath':
+          // In a row, the parts of a fraction would be another number.
+          runs.push({ text: '[A formula that isn’t shown here]' });
+          break;
+        case 'w:footnoteReference':
+        case 'w:endnoteReference': {
+          const note = this.#notes.get(`${child.name} ${child.attributes['w:id']}`);
+          if (note) runs.push({ text: ` [${note}]` });
+          break;
+        }
         case 'a:blip': {
           const image = this.#images.take(this.#archive, this.#relationships.get(child.attributes['r:embed'] ?? ''));
           if (image !== undefined) runs.push({ text: '', image });
@@ -148,26 +157,18 @@ class WordReader {
     }
     return found;
   }
-
-  #listMark(numbering: XmlElement | undefined): ListMark | undefined {
-    const id = valueOf(numbering, 'w:numId');
-    // A paragraph leaves its style's list with the id 0.
-    if (id === undefined || id === '0') return undefined;
-    const level = Math.min(MAX_LIST_LEVEL, Math.max(0, Number(valueOf(numbering, 'w:ilvl')) || 0));
-    return { level, ordered: this.#isOrdered(id, level) };
-  }
 }
 
 /** Lists are told by the marks of their paragraphs alone. */
-function addListItem(blocks: DocumentBlock[], { level, ordered }: ListMark, item: DocumentBlock): void {
+function addListItem(blocks: DocumentBlock[], { level, ...mark }: ListMark, item: DocumentBlock): void {
   let list = blocks.at(-1);
-  if (list?.kind !== 'list' || (level === 0 && list.ordered !== ordered)) {
-    list = { kind: 'list', ordered, items: [] };
+  if (list?.kind !== 'list') {
+    list = { kind: 'list', items: [] };
     blocks.push(list);
   }
   const last = list.items.at(-1);
-  if (level > 0 && last) addListItem(last, { level: level - 1, ordered }, item);
-  else list.items.push([item]);
+  if (level > 0 && last) addListItem(last.blocks, { ...mark, level: level - 1 }, item);
+  else list.items.push({ ...mark, blocks: [item] });
 }
 
 /** The names of the built-in styles are the same in every language. */
@@ -179,8 +180,13 @@ function headingLevel(name = '', outlineLevel?: string): number | undefined {
   return level === undefined ? undefined : Math.min(MAX_HEADING_LEVEL, Math.max(1, Number(level) || 1));
 }
 
-function valueOf(parent: XmlElement | undefined, name: string): string | undefined {
-  return childNamed(parent, name)?.attributes['w:val'];
+/** The texts of the notes, by what refers to them. */
+function notesOf(archive: ZipArchive, kind: 'footnote' | 'endnote'): [string, string][] {
+  const notes = byAttribute(readPart(archive, `word/${kind}s.xml`), `w:${kind}`, 'w:id');
+  return [...notes].map(([id, note]) => [
+    `w:${kind}Reference ${id}`,
+    [...descendants(note, 'w:t')].map(textContent).join('').trim(),
+  ]);
 }
 
 function children(parent: XmlElement, name: string): XmlElement[] {
@@ -193,10 +199,4 @@ function children(parent: XmlElement, name: string): XmlElement[] {
           ? children(child, name)
           : [],
     );
-}
-
-function byAttribute(parent: XmlElement | undefined, name: string, attribute: string): ReadonlyMap<string, XmlElement> {
-  return new Map(
-    [...(parent ? descendants(parent, name) : [])].map((element) => [element.attributes[attribute] ?? '', element]),
-  );
 }
