@@ -1,11 +1,12 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { extensionJarIdFor, jarsChosenIn } from '../../../lib/extensions/jars.ts';
 import { extensionRunsOnHost } from '../../../lib/extensions/site-rules.ts';
 import type { BrowserExtensionRecord } from '../../../lib/types/extension.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
+import { followNotices } from '../../storage/unheard-notices.ts';
 import { deriveExtensionId } from '../packages/extension-key.ts';
 import { readExtensionRecord } from './extension-record.ts';
 import { BrowserExtensionRegistry, EXTENSION_REGISTRY_PATH } from './extension-registry.ts';
@@ -82,6 +83,18 @@ test('two instances keep what each of them installs, and the newest forty stay',
   for (let index = 3; index <= 41; index += 1) await one.upsert(recordOf(index));
   const ids = (await open(root)).list().map(({ id }) => id);
   expect(ids).toEqual(Array.from({ length: 40 }, (_, index) => idOf(index + 2)));
+});
+
+test('a change that can’t be stored holds until the end, and the user hears of it', async () => {
+  const root = makeRoot();
+  const registry = await open(root);
+  rmSync(join(root, 'browser'), { recursive: true });
+  writeFileSync(join(root, 'browser'), '');
+  await registry.upsert(recordOf(1));
+  expect(registry.list()).toHaveLength(1);
+  const heard = vi.fn(() => true);
+  followNotices(heard);
+  expect(heard).toHaveBeenCalledWith(expect.objectContaining({ id: 'unwritten-extensions' }));
 });
 
 test('order, warnings and forgotten jars', async () => {

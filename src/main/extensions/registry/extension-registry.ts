@@ -1,8 +1,10 @@
 import { projectExtensionJar } from '../../../lib/extensions/jars.ts';
+import { errorText } from '../../../lib/error-text.ts';
 import type { BrowserExtensionRecord } from '../../../lib/types/extension.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { Logger } from '../../base/logger.ts';
 import { JsonStore, type JsonStoreStorage } from '../../storage/json-store.ts';
+import { noticeOnce } from '../../storage/unheard-notices.ts';
 import { MAX_WARNINGS, readExtensionRecord, readJars, readPagePath, readSiteHosts } from './extension-record.ts';
 
 export const EXTENSION_REGISTRY_PATH = 'browser/extensions.json';
@@ -183,6 +185,11 @@ export class BrowserExtensionRegistry {
       this.#unsaved = this.#unsaved.filter((each) => !tried.includes(each));
     } catch (error) {
       Logger.error('The list of browser extensions could not be written:', error);
+      noticeOnce({
+        id: 'unwritten-extensions',
+        type: 'error',
+        message: `Changes to the browser’s extensions could not be saved, and may be gone after the next start. ${errorText(error)}`,
+      });
     }
     return true;
   }
