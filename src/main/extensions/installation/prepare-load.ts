@@ -1,3 +1,4 @@
+import { errorText } from '../../../lib/error-text.ts';
 import type { BrowserExtensionRecord } from '../../../lib/types/extension.ts';
 import { Logger } from '../../base/logger.ts';
 import { compatibilityCode } from '../compatibility-code.ts';
@@ -19,7 +20,7 @@ const POPUP_MISSING = 'Its popup page is missing from the installed copy, so it 
 
 /**
  * Makes an installed copy ready to be loaded, and answers its folder. A step that fails is left out: the engine tells
- * what it cannot load.
+ * what it cannot load. Only the user's rules for sites have to be in force: without them, it would run where it must not.
  */
 export async function prepareCopyForLoad(
   extensions: BrowserExtensionService,
@@ -42,6 +43,8 @@ export async function prepareCopyForLoad(
       await run();
     } catch (error) {
       Logger.dev(`Browser extension could not be prepared (${step}):`, record.id, error);
+      if (step === 'site rules' && record.blockedHosts.length + record.allowedHosts.length > 0)
+        throw new Error(`its rules for sites could not be applied: ${errorText(error)}`, { cause: error });
     }
   }
   return folder;

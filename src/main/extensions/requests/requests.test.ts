@@ -1,9 +1,9 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startTestExtensions } from '../../../../test/support/extensions-in-memory.ts';
 import type { BridgeCommand } from '../../../lib/extensions/wire.ts';
-import { applySiteRulesToManifest } from '../copy/site-rules.ts';
+import { applySiteRulesToManifest, ORIGINAL_MANIFEST_FILE } from '../copy/site-rules.ts';
 import { extensionSourceDirectory } from '../copy/store-layout.ts';
 import type { LoadedExtensionJar } from '../extension-service.ts';
 import { prepareCopyForLoad } from '../installation/prepare-load.ts';
@@ -130,4 +130,9 @@ test("a copy is loaded with the user's rules for sites, and without them as it w
     await applySiteRulesToManifest(dirname(path), { blockedHosts, allowedHosts: [] });
     expect(JSON.parse(readFileSync(path, 'utf8'))).toMatchObject({ permissions: [] });
   }
+  // It must not run on the bank's pages for want of space.
+  rmSync(join(dirname(path), ORIGINAL_MANIFEST_FILE));
+  mkdirSync(join(dirname(path), ORIGINAL_MANIFEST_FILE));
+  await expect(load({ blockedHosts: ['bank.example'] })).rejects.toThrow('its rules for sites could not be applied');
+  await load({ blockedHosts: [] });
 });
