@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { WebSite } from '../../../../test/support/web-site.ts';
+import { downloadFits } from '../../../lib/extensions/download-filters.ts';
 import type { SiteRules } from '../../../lib/extensions/site-rules.ts';
 import type { BridgeCommand, BridgeNews } from '../../../lib/extensions/wire.ts';
 import { findBrowser } from '../../../shell/chromium/browser-program.ts';
@@ -230,4 +231,15 @@ test('the scripts that an extension adds while it runs stay off the sites that t
     'Page +',
     'The user does not want this extension on that page',
   ]);
+});
+
+test('who clears old downloads from the list keeps the new ones', () => {
+  const item = { startTime: '2026-05-01T10:00:00.000Z', url: 'https://shop.example/a.zip', totalBytes: 5 };
+  const fits = (filter: object) => Object.entries(filter).every(([key, value]) => downloadFits(item, key, value));
+  expect([{ startedBefore: '2026-04-01' }, { urlRegex: 'png$' }, { endedBefore: '2030-01-01' }].map(fits)).toEqual([
+    false,
+    false,
+    false,
+  ]);
+  expect(fits({ startedAfter: Date.UTC(2026, 3), urlRegex: 'zip$', totalBytesLess: 6, totalBytes: 5 })).toBe(true);
 });

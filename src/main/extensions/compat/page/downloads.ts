@@ -1,3 +1,4 @@
+import { downloadFits } from '../../../../lib/extensions/download-filters.ts';
 import { asynchronous, type Callable, type Namespace, SuppliedEvent, supply } from './interfaces.ts';
 import type { Line } from './line.ts';
 import type { Handlers } from './preamble.ts';
@@ -24,7 +25,7 @@ export function supplyDownloads(line: Line): Handlers | void {
     const texts = (words as string[] | undefined) ?? [];
     const found = (await line.call('downloads.items')).filter(
       (item) =>
-        Object.entries(fields).every(([key, value]) => !(key in item) || item[key] === value) &&
+        Object.entries(fields).every(([key, value]) => downloadFits(item, key, value)) &&
         texts.every((text) => [item['url'], item['filename']].some((value) => String(value).includes(text))),
     );
     const [order = '-startTime'] = (orderBy as string[] | undefined) ?? [];
