@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { DatabaseWrites } from './database-writes.ts';
 import { testDatabase } from './test-database.ts';
 import { DatabaseWorker } from './worker-client.ts';
@@ -77,4 +77,21 @@ it('answers everything when its thread dies, and repeats no write that may have 
   expect(database.all('SELECT id FROM projects')).toEqual([{ id: 'waiting' }]);
   expect(client.isRunning()).toBe(false);
   expect(await client.healthCheck()).toMatchObject({ ok: false, kind: 'health' });
+});
+
+it('starts anew after a death, less and less often, and not behind its end', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { thread, client } = startClient();
+  for (const delay of [1_000, 2_000]) {
+    thread.emit('exit', 1);
+    vi.advanceTimersByTime(delay - 1);
+    expect(client.isRunning()).toBe(false);
+    vi.advanceTimersByTime(1);
+    expect(client.isRunning()).toBe(true);
+  }
+  thread.emit('exit', 1);
+  await client.shutdown();
+  vi.advanceTimersByTime(10_000);
+  expect(client.isRunning()).toBe(false);
 });

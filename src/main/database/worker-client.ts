@@ -20,6 +20,9 @@ import type {
 
 const SLOW_JOB_MS = 250;
 const SHUTDOWN_TIMEOUT_MS = 5_000;
+/** Twice as long after each further death: whatever it died of may be there still. */
+const RESTART_DELAY_MS = 1_000;
+const MAX_RESTART_DELAY_MS = 600_000;
 const UNAVAILABLE = 'Database maintenance worker unavailable';
 
 /** Nobody waits on these, and several of them read the whole file. */
@@ -75,6 +78,9 @@ export class DatabaseWorker {
   #exited: Promise<void> = Promise.resolve();
   #inFlight: Entry | undefined;
   #nextId = 1;
+  #restartDelay = RESTART_DELAY_MS;
+  #restart: NodeJS.Timeout | undefined;
+  #isEnding = false;
 
   constructor(startData: WorkerStartData, logger: Log, createWorker: CreateWorker = createDatabaseWorkerThread) {
     this.#startData = startData;
@@ -84,6 +90,7 @@ export class DatabaseWorker {
 
   start(): void {
     if (this.#thread) return;
+    this.#isEnding = false;
     try {
       const thread = this.#createWorker(this.#startData);
       thread.unref();
@@ -99,6 +106,10 @@ export class DatabaseWorker {
         if (code !== 0) this.#logger.error('Database maintenance worker exited unexpectedly', { code });
         this.#thread = undefined;
         this.#rejectAll();
+        if (this.#isEnding) return;
+        // Much can't be done without it, backups for one.
+        this.#restart = setTimeout(() => this.start(), this.#restartDelay).unref();
+        this.#restartDelay = Math.min(2 * this.#restartDelay, MAX_RESTART_DELAY_MS);
       });
       this.#thread = thread;
       this.#exited = exited.promise;
@@ -215,6 +226,8 @@ export class DatabaseWorker {
   }
 
   async shutdown(): Promise<void> {
+    this.#isEnding = true;
+    clearTimeout(this.#restart);
     const thread = this.#thread;
     if (!thread) return;
     const timeout = new AbortController();
