@@ -47,6 +47,10 @@ describe('start', () => {
     await storage.initialize();
     expect(readFileSync(join(root, 'wrk-names.json'), 'utf8')).toBe('');
     expect(json('bundled-pi-file-policy.json')).toEqual({ enabled: true, patterns: ['*.pem'] });
+    put('bundled-pi-file-policy.json', '{"enabled": false, "patterns": ["customers/**", ""]}');
+    await storage.initialize();
+    const patterns = [...DEFAULT_BUNDLED_PI_FILE_PATTERNS, 'customers/**'];
+    expect(json('bundled-pi-file-policy.json')).toEqual({ enabled: true, patterns });
   });
 
   test('damaged settings stop the start and stay as they are', async () => {
