@@ -99,17 +99,22 @@ function displayOf(
 ): string {
   switch (cell['t']) {
     case 's':
-      return strings[Number(value)] ?? '';
+      return unescaped(strings[Number(value)] ?? '');
     case 'b':
       return value === '1' ? 'TRUE' : 'FALSE';
     case 'str':
     case 'inlineStr':
     case 'e':
     case 'd':
-      return value;
+      return unescaped(value);
     default:
       return cellDisplay(value, formats[Number(cell['s'] ?? 0)] ?? 0, countsFrom1904);
   }
+}
+
+/** Characters that XML has no room for, as the line ends of Windows, stand as `_x000D_`. */
+function unescaped(text: string): string {
+  return text.replace(/_x([\da-f]{4})_/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)));
 }
 
 function readSharedStrings(archive: ZipArchive): string[] {
