@@ -88,15 +88,17 @@ test('a document that is too long to be read whole says so', async () => {
 
 test('workbooks show what their cells show, without the blank cells around the data', async () => {
   const workbook = archive('costs.xlsx', {
-    'xl/workbook.xml': `<workbook ${SHEET}><sheets><sheet name="Costs" r:id="r1"/></sheets></workbook>`,
+    'xl/workbook.xml': `<workbook ${SHEET}><sheets><sheet name="Costs" r:id="r1"/></sheets><calcPr fullCalcOnLoad="1"/></workbook>`,
     'xl/_rels/workbook.xml.rels':
       '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="r1" Target="/xl/worksheets/s.xml"/></Relationships>',
     'xl/sharedStrings.xml': `<sst ${SHEET}><si><r><t>To</t></r><r><t>tal</t></r><rPh><t>x</t></rPh></si></sst>`,
     'xl/styles.xml': `<styleSheet ${SHEET}><numFmts><numFmt numFmtId="164" formatCode="d\\.m\\.yyyy"/></numFmts><cellXfs><xf numFmtId="0"/><xf numFmtId="164"/></cellXfs></styleSheet>`,
     'xl/worksheets/s.xml': `<worksheet ${SHEET}><sheetData><row r="4"><c r="A4" t="s"><v>0</v></c><c r="C4" s="1"><v>46382</v></c><c r="IV4"/></row>
-      <row r="6"><c r="B6"><f>1+1</f><v>2</v></c><c r="C6"><f>SUM(A1:B6)</f><v/></c><c r="D6" t="str"><f>""</f><v></v></c><c r="E6" t="str"><v>a_x000D_ b</v></c></row></sheetData></worksheet>`,
+      <row r="6"><c r="B6"><f>1+1</f><v>2</v></c><c r="C6"><f>SUM(A1:B6)</f><v/></c><c r="D6" t="str"><f>""</f><v></v></c><c r="E6" t="str"><v>a_x000D_ b</v></c><c r="F6"><f>B6*2</f><v>0</v></c></row></sheetData></worksheet>`,
   });
-  expect(await readDocumentText(workbook)).toBe('[Sheet: Costs]\nTotal\t\t2026-12-26\n\n\t2\t=SUM(A1:B6)\t\ta b');
+  expect(await readDocumentText(workbook)).toBe(
+    '[Sheet: Costs]\nTotal\t\t2026-12-26\n\n\t2\t=SUM(A1:B6)\t\ta b\t=B6*2',
+  );
   expect([
     cellDisplay('0.256', 10),
     cellDisplay('1234.5', '[$€-407] #,##0.00'),

@@ -13,6 +13,8 @@ interface CellContext {
   /** The number format of each cell style; a text for one of the workbook's own, a number for a built-in one. */
   formats: readonly (string | number)[];
   countsFrom1904: boolean;
+  /** Its writer has left the results of all formulas to Excel, and may have put 0 in their place. */
+  isUncalculated: boolean;
 }
 
 /** Nothing for an archive that is no workbook. */
@@ -24,7 +26,8 @@ export function readExcelWorkbook(archive: ZipArchive): Workbook | undefined {
   const context: CellContext = {
     strings: readSharedStrings(archive),
     formats: readFormats(archive),
-    countsFrom1904: ['1', 'true'].includes(childNamed(workbook, 'workbookPr')?.attributes['date1904'] ?? ''),
+    countsFrom1904: isTrue(childNamed(workbook, 'workbookPr')?.attributes['date1904']),
+    isUncalculated: isTrue(childNamed(workbook, 'calcPr')?.attributes['fullCalcOnLoad']),
   };
   const builder = new WorkbookBuilder();
   for (const { attributes } of listed) {
@@ -35,6 +38,8 @@ export function readExcelWorkbook(archive: ZipArchive): Workbook | undefined {
   }
   return builder.build();
 }
+
+const isTrue = (value = ''): boolean => value === '1' || value === 'true';
 
 /** Rows and cells without content are left out of the file: their numbers tell where the others stand. */
 function readRows(source: string, sheet: SheetBuilder, context: CellContext): void {
@@ -75,12 +80,13 @@ function readRows(source: string, sheet: SheetBuilder, context: CellContext): vo
       }
     } else if (token.name === 'v' || token.name === 't') {
       const last = row.at(-1);
+      const isUnknown = value === '0' && context.isUncalculated && Boolean(formula?.trim());
       // The text of a cell may come in several pieces.
-      if (last && value !== undefined) last[0] += displayOf(value, cell, context);
+      if (last && value !== undefined && !isUnknown) last[0] += displayOf(value, cell, context);
       value = undefined;
     } else if (token.name === 'c') {
       const last = row.at(-1);
-      // Programs that write workbooks without calculating leave the results to Excel. One that is an empty text is said to be a text.
+      // Without a result, which programs leave to Excel. One that is an empty text is said to be a text.
       if (last?.[0] === '' && formula?.trim() && cell['t'] !== 'str') last[0] = `=${formula.trim()}`;
       formula = undefined;
     } else if (token.name === 'row') {
