@@ -12,7 +12,7 @@ const SHEET =
   'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
 const SLIDE =
   'xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main" xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
-const OPEN = ['office', 'text', 'table', 'drawing']
+const OPEN = ['office', 'text', 'table', 'drawing', 'style']
   .map((name) => `xmlns:${name}="urn:oasis:names:tc:opendocument:xmlns:${name}:1.0"`)
   .join(' ');
 
@@ -73,6 +73,19 @@ test('clauses have the numbers by which people speak of them, and notes stand wh
   );
   expect(await readDocumentPreviewHtml(contract)).toContain(
     '<li style="list-style-type: &quot;§ 2 &quot;"><p>Price</p>',
+  );
+
+  const list = (items: string, attributes = '') => `<text:list text:style-name="L" ${attributes}>${items}</text:list>`;
+  const entry = (text: string, inner = '') => `<text:list-item><text:p>${text}</text:p>${inner}</text:list-item>`;
+  const openDocument = archive('contract.odt', {
+    'styles.xml': `<office:styles ${OPEN}><text:list-style style:name="L"><text:list-level-style-number text:level="1" style:num-format="1" style:num-suffix="."/>
+      <text:list-level-style-number text:level="2" style:num-format="a" style:num-suffix=")" text:display-levels="2"/></text:list-style></office:styles>`,
+    'content.xml': `<office:document-content ${OPEN}><office:text>${list(entry('Scope'))}<text:p>Between</text:p>
+      ${list(entry('Price', list(entry('Net') + entry('Due<text:note><text:note-citation>1</text:note-citation><text:note-body><text:p>In days</text:p></text:note-body></text:note>.'))), 'text:continue-numbering="true"')}
+      ${list(entry('Anew'))}</office:text></office:document-content>`,
+  });
+  expect(await readDocumentText(openDocument)).toBe(
+    '1. Scope\nBetween\n2. Price\n  2.a) Net\n  2.b) Due [In days].\n1. Anew',
   );
 });
 

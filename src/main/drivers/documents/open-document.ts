@@ -1,9 +1,11 @@
-import { descendants, firstDescendant, isElement, parseXml, xmlTokens } from '../../../lib/formats/xml.ts';
+import { childNamed, descendants, firstDescendant, isElement, parseXml, xmlTokens } from '../../../lib/formats/xml.ts';
 import type { XmlElement } from '../../../lib/formats/xml.ts';
 import type { ZipArchive } from '../../base/zip.ts';
 import { hasContent, withCut } from './document-blocks.ts';
 import type { DocumentBlock, TextRun } from './document-blocks.ts';
 import { ImageBudget } from './office-package.ts';
+import { ListNumbers } from './open-document-lists.ts';
+import type { OpenList } from './open-document-lists.ts';
 import { WorkbookBuilder } from './workbook.ts';
 import type { SheetBuilder, Workbook } from './workbook.ts';
 
@@ -13,6 +15,7 @@ const PREFIXES = {
   [`${NAMESPACES}:text:1.0`]: 'text',
   [`${NAMESPACES}:table:1.0`]: 'table',
   [`${NAMESPACES}:drawing:1.0`]: 'draw',
+  [`${NAMESPACES}:style:1.0`]: 'style',
   'http://www.w3.org/1999/xlink': 'xlink',
 };
 /** A comment beside the text. */
@@ -29,14 +32,19 @@ export function readOpenDocumentBlocks(archive: ZipArchive): DocumentBlock[] | u
   const source = archive.readText('content.xml');
   const content = source === undefined ? undefined : parseXml(source, PREFIXES, new Set([ANNOTATION, TRACKED_CHANGES]));
   const text = firstDescendant(content, 'office:text');
+  if (!text) return undefined;
+  const styles = archive.readText('styles.xml');
+  const numbers = new ListNumbers([styles === undefined ? undefined : parseXml(styles, PREFIXES), content]);
   const images = new ImageBudget();
-  const pictureOf: PictureReader = (path) => images.take(archive, path) ?? '';
-  return text && withCut(blocksOf(text, pictureOf), content?.isCut);
+  return withCut(blocksOf(text, { numbers, pictureOf: (path) => images.take(archive, path) ?? '' }), content?.isCut);
 }
 
-type PictureReader = (path: string | undefined) => string;
+interface Reading {
+  numbers: ListNumbers;
+  pictureOf(path: string | undefined): string;
+}
 
-function blocksOf(parent: XmlElement, pictureOf: PictureReader, listLevel = 0): DocumentBlock[] {
+function blocksOf(parent: XmlElement, reading: Reading, outer?: OpenList): DocumentBlock[] {
   return parent.children.filter(isElement).flatMap((element): DocumentBlock[] => {
     switch (element.name) {
       case 'text:h': {
@@ -44,29 +52,33 @@ function blocksOf(parent: XmlElement, pictureOf: PictureReader, listLevel = 0): 
           MAX_HEADING_LEVEL,
           Math.max(1, Math.trunc(Number(element.attributes['text:outline-level']) || 1)),
         );
-        return withContent(element, pictureOf).map((runs) => ({ kind: 'heading', level, runs }));
+        return withContent(element, reading).map((runs) => ({ kind: 'heading', level, runs }));
       }
       case 'text:p':
-        return withContent(element, pictureOf).map((runs) => ({ kind: 'paragraph', runs }));
+        return withContent(element, reading).map((runs) => ({ kind: 'paragraph', runs }));
       case 'text:list': {
+        const list = reading.numbers.open(element, outer);
         const items = element.children
           .filter(isElement)
           .filter(({ name }) => name === 'text:list-item')
-          .map((item) => ({ blocks: blocksOf(item, pictureOf, listLevel + 1) }))
+          .map((item) => {
+            const number = reading.numbers.next(list, item);
+            return { ...(number !== undefined && { number }), blocks: blocksOf(item, reading, list) };
+          })
           .filter(({ blocks }) => blocks.length > 0);
-        if (listLevel >= MAX_LIST_LEVEL) return items.flatMap(({ blocks }) => blocks);
+        if (list.level > MAX_LIST_LEVEL) return items.flatMap(({ blocks }) => blocks);
         return items.length > 0 ? [{ kind: 'list', items }] : [];
       }
       case 'table:table':
         return [
           {
             kind: 'table',
-            rows: rowsOf(element).map((row) => row.children.filter(isElement).map((cell) => blocksOf(cell, pictureOf))),
+            rows: rowsOf(element).map((row) => row.children.filter(isElement).map((cell) => blocksOf(cell, reading))),
           },
         ];
       // Sections and frames hold text of the document.
       default:
-        return blocksOf(element, pictureOf, listLevel);
+        return blocksOf(element, reading, outer);
     }
   });
 }
@@ -84,7 +96,7 @@ function rowsOf(element: XmlElement): XmlElement[] {
 }
 
 /** Its pictures come behind its text. */
-function withContent(element: XmlElement, pictureOf: PictureReader): TextRun[][] {
+function withContent(element: XmlElement, { pictureOf }: Reading): TextRun[][] {
   const pictures = [...descendants(element, 'draw:frame')].flatMap((frame) => {
     // The same one may be there in two forms.
     const forms = frame.children.filter(isElement).filter(({ name }) => name === 'draw:image');
@@ -97,7 +109,12 @@ function withContent(element: XmlElement, pictureOf: PictureReader): TextRun[][]
 
 function flatText(element: XmlElement): string {
   return element.children
-    .map((child) => (isElement(child) ? (whitespaceOf(child.name, child.attributes) ?? flatText(child)) : child))
+    .map((child) => {
+      if (!isElement(child)) return child;
+      // In the middle of the sentence.
+      if (child.name === 'text:note') return ` [${flatText(childNamed(child, 'text:note-body') ?? child).trim()}]`;
+      return whitespaceOf(child.name, child.attributes) ?? flatText(child);
+    })
     .join('');
 }
 
@@ -110,9 +127,6 @@ function whitespaceOf(name: string, attributes: XmlElement['attributes']): strin
       return '\t';
     case 'text:line-break':
       return '\n';
-    // The number of a footnote, whose text follows in the middle of the sentence.
-    case 'text:note-citation':
-      return ' ';
     default:
       return undefined;
   }
