@@ -207,7 +207,8 @@ test('slides come in their order, with their text where it stands and the images
   const rels = (target: string) => `<Relationships><Relationship Id="i" Target="${target}"/></Relationships>`;
   const deck = archive('talk.pptx', {
     'ppt/slides/slide10.xml': slide(
-      `${shape('ten')}<p:graphicFrame><a:tbl><a:tc><a:p><a:r><a:t>x</a:t></a:r><a:br/><a:r><a:t>y</a:t></a:r></a:p></a:tc></a:tbl></p:graphicFrame>`,
+      `${shape('ten')}<p:graphicFrame><a:tbl><a:tc><a:p><a:r><a:t>x</a:t></a:r><a:br/><a:r><a:t>y</a:t></a:r></a:p></a:tc></a:tbl></p:graphicFrame>
+      <p:graphicFrame><a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/chart"/></p:graphicFrame>`,
     ),
     'ppt/slides/slide2.xml': slide(picture.repeat(21)),
     'ppt/slides/slide1.xml': slide(shape('one &lt;') + picture),
@@ -216,7 +217,9 @@ test('slides come in their order, with their text where it stands and the images
     'ppt/media/a.png': 'png',
     'ppt/media/big.png': Buffer.alloc(600 * 1024),
   });
-  expect(await readDocumentText(deck)).toBe('[Slide 1]\none <\n\n[Slide 3]\nten\nx\ny');
+  expect(await readDocumentText(deck)).toBe(
+    '[Slide 1]\none <\n\n[Slide 3]\nten\nx\ny\n[A chart that isn’t shown here]',
+  );
   const html = (await readDocumentPreviewHtml(deck)) ?? '';
   expect(html.match(/<img /g)).toHaveLength(20);
   // One is too large, and one too many.

@@ -3,7 +3,7 @@ import { childNamed, descendants, firstDescendant, isElement, textContent } from
 import type { XmlElement } from '../../lib/formats/xml.ts';
 import type { ZipArchive } from '../base/zip.ts';
 import { MAX_SHEETS } from './documents/document-limits.ts';
-import { ImageBudget, imageToHtml, readPart, readRelationships } from './documents/office-package.ts';
+import { ImageBudget, imageToHtml, noteOfGraphic, readPart, readRelationships } from './documents/office-package.ts';
 
 /** Lengths are in EMU, the units of the file. */
 interface Box {
@@ -135,7 +135,7 @@ function readSlide(archive: ZipArchive, part: string, images: ImageBudget): Slid
   // A table is a shape whose cells are paragraphs.
   const texts = [...descendants(slide, 'p:sp'), ...descendants(slide, 'p:graphicFrame')].map((shape): SlideShape => ({
     box: readBox(shape),
-    paragraphs: readParagraphs(shape),
+    paragraphs: [...readParagraphs(shape), ...readGraphic(shape)],
   }));
   const pictures = [...descendants(slide, 'p:pic')].map((shape): SlideShape => {
     const picture = imageIn(shape);
@@ -186,6 +186,11 @@ function readParagraphs(shape: XmlElement): SlideParagraph[] {
     const level = Math.min(MAX_LEVEL, Math.max(0, Math.trunc(Number(lvl ?? 0)) || 0));
     return [{ runs, level, ...(align !== undefined && { align }) }];
   });
+}
+
+function readGraphic(shape: XmlElement): SlideParagraph[] {
+  const text = noteOfGraphic(firstDescendant(shape, 'a:graphicData'));
+  return text ? [{ runs: [{ text, bold: false, italic: true, underline: false }], level: 0 }] : [];
 }
 
 /** Colours of the deck's theme stay with the page. */

@@ -77,6 +77,12 @@ export class ImageBudget {
 export const imageToHtml = (image: string): string =>
   image ? `<img src="${escapeHtml(image)}" alt="">` : '<i>[A picture that isn’t shown here]</i>';
 
+/** Charts and diagrams lie in parts of their own. */
+export function noteOfGraphic(graphic: XmlElement | undefined): string | undefined {
+  const kind = /\/(chart|diagram)(?:ex)?$/.exec(graphic?.attributes['uri'] ?? '')?.[1];
+  return kind && `[A ${kind} that isn’t shown here]`;
+}
+
 /** An attribute of a property that is on unless it says otherwise, such as `<w:b/>`. */
 export function isSwitchedOn(properties: XmlElement | undefined, name: string): boolean {
   const property = childNamed(properties, name);

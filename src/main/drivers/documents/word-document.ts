@@ -3,7 +3,7 @@ import type { XmlElement } from '../../../lib/formats/xml.ts';
 import type { ZipArchive } from '../../base/zip.ts';
 import { hasContent, withCut } from './document-blocks.ts';
 import type { DocumentBlock, TextRun } from './document-blocks.ts';
-import { ImageBudget, isSwitchedOn, readPart, readRelationships } from './office-package.ts';
+import { ImageBudget, isSwitchedOn, noteOfGraphic, readPart, readRelationships } from './office-package.ts';
 import { byAttribute, valueOf, WordNumbering } from './word-numbering.ts';
 import type { ListMark } from './word-numbering.ts';
 
@@ -119,6 +119,12 @@ class WordReader {
         case 'w:sym':
           runs.push({ text: String.fromCharCode(Number.parseInt(child.attributes['w:char'] ?? '20', 16)), ...format });
           break;
+        case 'a:graphicData': {
+          const note = noteOfGraphic(child);
+          if (note === undefined) this.#addRuns(runs, child, format);
+          else runs.push({ text: note });
+          break;
+        }
         case 'm:oMath':
           // In a row, the parts of a fraction would be another number.
           runs.push({ text: '[A formula that isn’t shown here]' });
