@@ -124,7 +124,7 @@ describe('attachments', () => {
     expect(message).toMatch(words);
     expect(message).toMatch(/Attached file: \S+broken\.docx\n\nDo it\.$/);
     expect(await attachmentParts(attachments, folder)).toMatchObject([
-      { type: 'text', text: expect.stringMatching(words) },
+      { type: 'text', text: expect.stringMatching(new RegExp(`${words.source}[^]+Location: \\S+plan\\.docx`, 'm')) },
       { type: 'text', text: expect.stringMatching(/^Attached file: broken\.docx\n/) },
     ]);
   });

@@ -76,5 +76,7 @@ async function inlined(attachment: PromptAttachment): Promise<string | undefined
   if (markup !== undefined) return formatSvgAsText(attachment, markup);
   const text = await readTextAttachment(attachment);
   if (text !== undefined) return formatTextAsText(attachment, text);
-  return documentAsText(attachment);
+  const words = await documentAsText(attachment);
+  // Pictures and what is beyond a limit stand in the file alone.
+  return words && `${words}\n\n${await attachmentReference(attachment)}`;
 }
