@@ -24,7 +24,7 @@ import type { CreateWorker } from './worker-client.ts';
 const FIRST_QUICK_CHECK_MS = 10 * 60_000;
 const QUICK_CHECK_INTERVAL_MS = 86_400_000;
 /** The check also fails where it could not run, or where a value breaks a rule of its table. */
-const DAMAGE_FOUND = /malformed|^\*\*\* in database|^Tree \d/;
+export const DAMAGE_FOUND = /malformed|^\*\*\* in database|^Tree \d| in index \S+$/m;
 
 /** Owns the worker with the read-only connection, whose reads never wait behind maintenance or writes. */
 export class DatabaseAsyncReads {

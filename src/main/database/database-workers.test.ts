@@ -7,9 +7,10 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
-import { Database } from './database.ts';
+import { DAMAGE_MARK, Database } from './database.ts';
 import { DatabaseMaintenance, workerStartData } from './database-maintenance.ts';
 import { openDatabaseFile } from './database-connection.ts';
+import { DAMAGE_FOUND } from './database-reads.ts';
 import { fts } from './maintenance-operations.ts';
 import { CURRENT_VERSION } from './migrations/schema-upgrade.ts';
 import { WorkerServer } from './worker-server.ts';
@@ -408,6 +409,31 @@ describe('a database after a fault', () => {
     expect(told).toHaveLength(1);
     await database.close();
     await expect(database.init()).rejects.toThrow('is damaged');
+  });
+
+  it('builds an index anew that lacks rows, without a question', async () => {
+    const path = join(folder, 'root', 'reroruv.db');
+    const index = "name = 'idx_threads_activity'";
+    const { at, sql } = database.get<{ at: number; sql: string }>(
+      `SELECT rootpage AS at, sql FROM sqlite_schema WHERE ${index}`,
+    )!;
+    await database.close();
+    const file = openDatabaseFile(path);
+    file.enableDefensive(false);
+    const change = (schema: string) =>
+      file.exec(`PRAGMA writable_schema = ON; ${schema}; PRAGMA writable_schema = RESET`);
+    change(`DELETE FROM sqlite_schema WHERE ${index}`);
+    file.exec("INSERT INTO threads (id, project_id, created_at, updated_at, last_activity) VALUES ('t', 'p', 1, 1, 1)");
+    change(`INSERT INTO sqlite_schema VALUES ('index', 'idx_threads_activity', 'threads', ${at}, '${sql}')`);
+    file.close();
+
+    const reads = new WorkerServer(workerStartData(path, true), () => {});
+    const found = await reads.answer({ kind: 'integrity', quick: true });
+    await reads.answer({ kind: 'shutdown' });
+    expect(found.error).toMatch(DAMAGE_FOUND);
+    writeFileSync(path + DAMAGE_MARK, '');
+    await database.init();
+    expect(database.all('SELECT id FROM threads INDEXED BY idx_threads_activity')).toEqual([{ id: 't' }]);
   });
 
   it.each([

@@ -350,11 +350,16 @@ export class Database implements StatementExecutor {
     throw new DamagedDatabaseError(size === undefined ? 'the file is missing' : 'the file is empty');
   }
 
-  /** Search indexes are built anew without a question; for anything else a person chooses the way out. */
+  /** Indexes are built anew without a question; for anything else a person chooses the way out. */
   #lookIntoDamage(): void {
     const mark = this.#path + DAMAGE_MARK;
     if (!existsSync(mark)) return;
     fts(this.#connection.raw(), 'rebuild');
+    try {
+      this.#connection.raw().exec('REINDEX');
+    } catch {
+      // The rows themselves are damaged, which shows now.
+    }
     const found = integrity(this.#connection.raw(), true);
     if (!found.ok) throw new DamagedDatabaseError(found.text);
     rmSync(mark);
