@@ -64,7 +64,8 @@ export function isNewToGit(
     file === resolvePath(root, '.gitignore')
       ? [...general, file].map((each) => textOf(each) ?? '').join('\n')
       : textOf(file);
-  return !new BuildOutput(root, { list: files.list, read }).isIgnored(name);
+  // Where there is no repository yet, the root ends with a slash itself.
+  return !new BuildOutput(root.replace(/\/$/, ''), { list: files.list, read }).isIgnored(name);
 }
 
 const ABORTS = /^(?:merge|rebase|cherry-pick|revert|am|pull)$/;
