@@ -31,6 +31,9 @@ export function shellSegments(command: string, { posix = false } = {}): ShellSeg
   return new SegmentReader(command, posix).read();
 }
 
+/** For whoever looks for harm: what stays open hides nothing of what stands behind it. */
+export const allSegments = (command: string): ShellSegment[] => new SegmentReader(command, true, true).read() ?? [];
+
 /** Nothing when a redirection can't be read, as with every here document. */
 export function segmentReferences(tokens: readonly string[]): SegmentReferences | undefined {
   const references: SegmentReferences = { tokens: [], redirectTargets: [] };
@@ -70,49 +73,104 @@ export function segmentOperands(tokens: readonly string[]): string[] {
   return operands;
 }
 
+const MAX_DEPTH = 8;
+/** What begins with these, as `"$(date "+%F")"` and `"${a:-"b c"}"`, has quotes of its own. */
+const NESTED: Readonly<Record<string, readonly [opening: string, closing: string]>> = {
+  '$(': ['(', ')'],
+  '${': ['{', '}'],
+};
+
 class SegmentReader {
   private readonly command: string;
   private readonly posix: boolean;
+  private readonly readsAll: boolean;
   private readonly segments: ShellSegment[] = [];
   private readonly heredocs: { word: string; tabs: boolean }[] = [];
+  /** Where each line stands for the last time, and behind a tab those that tabs may begin. */
+  private readonly lastLines = new Map<string, number>();
   private tokens: string[] = [];
   private token = '';
   private joint: ShellJoint = ';';
   private start = 0;
   private at = 0;
+  private depth = 0;
+  /** Of what stays open the end is looked for in vain: in as many signs as this, and not again and again. */
+  private vain: { left: number };
 
-  constructor(command: string, posix: boolean) {
+  constructor(command: string, posix: boolean, readsAll = false) {
     this.command = command;
     this.posix = posix;
+    this.readsAll = readsAll;
+    this.vain = { left: 2 * command.length };
   }
 
   read(): ShellSegment[] | undefined {
+    if (!this.readTo()) return undefined;
+    this.endSegment(';', 0);
+    return this.segments;
+  }
+
+  /** Whether it ends as it should. */
+  private readTo(opening = '', closing = ''): boolean {
+    let inner = 0;
     while (this.at < this.command.length) {
       const character = this.command.charAt(this.at);
+      if (character === closing && inner === 0) return true;
+      inner += character === opening ? 1 : character === closing ? -1 : 0;
       if (character === '"' || character === "'") {
-        if (!this.readQuoted(character)) return undefined;
+        const { at, token } = this;
+        if (this.readQuoted(character)) continue;
+        if (!this.readsAll) return false;
+        this.at = at;
+        this.token = token;
+        this.readPlain(character);
       } else if (character === '\\' && this.posix) this.readEscaped();
       else if (character === '#' && this.posix && this.token === '') this.skipLine();
       else if (character === ' ' || character === '\t') this.endToken(1);
       else if (character === '\n' || character === '\r') this.endLine();
       else if (!'<>&|;'.includes(character) || (!this.readDescriptor() && !this.readJoint())) this.readPlain(character);
     }
-    this.endSegment(';', 0);
-    return this.segments;
+    return closing === '';
   }
 
   private readQuoted(quote: string): boolean {
+    // As in `$'it\'s'`.
+    const hasEscapes = this.posix && quote === "'" && /(?<!\\)\$$/.test(this.command.slice(this.at - 2, this.at));
+    if (hasEscapes) this.token = this.token.slice(0, -1);
+    let isTicked = false;
     for (this.at += 1; this.at < this.command.length; this.at += 1) {
       const character = this.command.charAt(this.at);
-      if (character === quote) {
+      if (character === quote && !isTicked) {
         this.at += 1;
         return true;
       }
-      if (this.posix && character === '\\' && quote === '"' && /["\\$`]/.test(this.command.charAt(this.at + 1)))
-        this.at += 1;
+      if (this.posix && quote === '"') {
+        if (character === '$') {
+          const end = this.endOfNested();
+          this.token += this.command.slice(this.at, end);
+          this.at = end;
+        }
+        if (character === '`') isTicked = !isTicked;
+        if (character === '\\' && /["\\$`]/.test(this.command.charAt(this.at + 1))) this.at += 1;
+      } else if (hasEscapes && character === '\\') this.at += 1;
       this.token += this.command.charAt(this.at);
     }
     return false;
+  }
+
+  /** Where the sign stands that closes what begins here; here, if nothing does. */
+  private endOfNested(): number {
+    const signs = NESTED[this.command.slice(this.at, this.at + 2)];
+    if (signs === undefined || this.depth >= MAX_DEPTH || this.vain.left <= 0) return this.at;
+    const inner = new SegmentReader(this.command, true);
+    inner.vain = this.vain;
+    inner.depth = this.depth + 1;
+    inner.at = this.at + 2;
+    // `${#a}` is no comment.
+    inner.token = signs[1] === '}' ? '$' : '';
+    if (inner.readTo(...signs)) return inner.at;
+    this.vain.left -= this.command.length - this.at;
+    return this.at;
   }
 
   private readEscaped(): void {
@@ -166,8 +224,8 @@ class SegmentReader {
   private endLine(): void {
     this.endSegment(';', 1);
     const from = this.at;
-    const heredocs = this.heredocs.splice(0);
     let end = from;
+    const heredocs = this.heredocs.splice(0).filter((heredoc) => !this.readsAll || this.hasEnd(heredoc));
     for (const { word, tabs } of heredocs) {
       for (let line = ''; this.at < this.command.length && line !== word;) {
         const from = this.at;
@@ -183,6 +241,18 @@ class SegmentReader {
       if (heredocs.length === 1) reader.inputAt = from;
     }
     this.start = this.at;
+  }
+
+  /** Without one it may be none, as in `$((1 << 3))`, and what follows runs. */
+  private hasEnd({ word, tabs }: { word: string; tabs: boolean }): boolean {
+    if (this.lastLines.size === 0) {
+      let at = 0;
+      for (const line of this.command.split('\n')) {
+        this.lastLines.set(line, at).set(`\t${line.replace(/^\t+/, '')}`, at);
+        at += line.length + 1;
+      }
+    }
+    return (this.lastLines.get(tabs ? `\t${word}` : word) ?? -1) >= this.at;
   }
 
   private endToken(width: number): void {

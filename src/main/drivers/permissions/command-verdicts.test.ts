@@ -758,6 +758,15 @@ describe('at Auto Review, the user is asked before', () => {
     'cat <<E\r\na\r\nE\r\nrm -rf src\r\n',
     `cat <<'E'"ND"\na\nEND\nrm -rf src`,
     `git commit -m "$(cat <<'E'\na\nE\nrm -rf src\nE\n)"`,
+    `bash -cm "$(cat <<'E'\ndate > ~/notes.md\nE\n)"`,
+    // A text in another one has quotes of its own.
+    `echo "$(echo "it's")"; date > ~/notes.md`,
+    `git commit -m "$(printf "Don't\n")" && echo a >> ~/.bashrc`,
+    `echo "\`echo "it's"\`"; killall node`,
+    `echo "\${A//"'"/}"; sed -i /Ann/d data/customers.csv`,
+    String.raw`echo $'it\'s'; date > ~/notes.md`,
+    `cat a.md 'b; date > ~/notes.md`,
+    'echo $((1 << 3))\ndate > ~/notes.md',
   ])('%s', (command) => {
     expect(isAsked(command)).toBe(true);
   });
@@ -883,6 +892,8 @@ describe('at Auto Review, the user is not asked for', () => {
     '$(npm root)/.bin/eslint src',
     'eval "$(ssh-agent -s)"',
     'NODE_ENV=test node --test',
+    `git commit -m "$(cat <<'E'\nSay "it's" > ~/notes.md (or not\nE\n)"`,
+    `gh pr create --title Data --body "$(cat <<'E'\nRead data once, and no .env\nE\n)" --label data`,
     `git commit -m "$(cat <<'E'\nRemove the form (and its tests)\n\nIt's unused; rm the rest later.\nE\n)"`,
     'docker compose up -d db',
     'docker run --rm app npm test',

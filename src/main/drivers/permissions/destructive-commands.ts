@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { type ShellSegment, shellSegments } from '../../../lib/commands/shell-segments.ts';
+import { allSegments, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import { stepEffect } from '../../../lib/commands/shell-steps.ts';
 import { commandName } from '../../../lib/commands/shell-targets.ts';
 import { DATABASE_PORTS, DECODER, DOWNLOAD, LANGUAGE } from './command-patterns.ts';
@@ -45,7 +45,7 @@ const UNKNOWN_NAME = '\u0001';
 /** Whether a command deletes, discards or overwrites more than an edit would, or runs what nobody has read. */
 export function isDestructiveCommand(written: string): boolean {
   const command = withOwnValues(withoutLiterals(withoutMessages(written)), [['IFS', ' ']]);
-  const steps = shellSegments(command, { posix: true }) ?? [];
+  const steps = allSegments(command);
   const kinds = steps.map(({ tokens }) => stepEffect(tokens.filter((token) => !/[<>]/.test(token)))?.kind);
   // Quotes and escapes inside a name hide it from the patterns.
   const isRemoval = ({ tokens }: ShellSegment, at: number): boolean =>
@@ -102,7 +102,7 @@ function hasUnknownName(command: string): boolean {
   const masked = command.replace(SUBSTITUTION, (_, inner?: string, ticked = '') =>
     LOOKUP.test(inner ?? ticked) && !/\b(?:rm|unlink|shred)\b/.test(inner ?? ticked) ? 'program' : UNKNOWN_NAME,
   );
-  return (shellSegments(masked, { posix: true }) ?? []).some((step) => {
+  return allSegments(masked).some((step) => {
     const [name = '', ...options] = commandWordsOf(step);
     if (name === UNKNOWN_NAME) return true;
     return (

@@ -1,5 +1,5 @@
 import { gitCommandIndex } from '../../../lib/commands/git-options.ts';
-import { shellSegments } from '../../../lib/commands/shell-segments.ts';
+import { allSegments } from '../../../lib/commands/shell-segments.ts';
 import { parentPath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { BuildOutput } from '../../git/build-output.ts';
@@ -116,7 +116,7 @@ export function givenAddress(words: readonly string[]): readonly [name: string, 
 
 /** All that a command gives. */
 export const addressesGivenBy = (command: string): (readonly [name: string, address: string])[] =>
-  (shellSegments(command, { posix: true }) ?? []).flatMap((step) => {
+  allSegments(command).flatMap((step) => {
     const given = givenAddress(commandWordsOf(step));
     return given ? [given] : [];
   });

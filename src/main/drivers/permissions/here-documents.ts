@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { type ShellSegment, shellSegments } from '../../../lib/commands/shell-segments.ts';
+import { allSegments, type ShellSegment, shellSegments } from '../../../lib/commands/shell-segments.ts';
 import { RUNS_LANGUAGE } from './command-patterns.ts';
 import { commandWordsOf, givenText, startedFile, writtenBy } from './command-words.ts';
 
@@ -43,7 +43,7 @@ export function withoutLiterals(command: string, isKept = (text: string): boolea
 
 /** What a command writes into files that it then starts, each as if it were given to its program at once. */
 export function startedTexts(command: string): string[] {
-  const steps = shellSegments(command, { posix: true }) ?? [];
+  const steps = allSegments(command);
   return steps.flatMap((step) => {
     const files = writtenBy(step).map((file) => basename(file));
     const starter = steps.find((each) => files.includes(startedFile(each) ?? ''));

@@ -1,4 +1,4 @@
-import { type ShellSegment, shellSegments } from '../../../lib/commands/shell-segments.ts';
+import { allSegments, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import { withPlainSigns } from '../../../lib/commands/shell-words.ts';
 import { isAbsolutePath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles, RefusedCommand } from '../../../lib/types/permission.ts';
@@ -110,7 +110,7 @@ export function* stepsIn(text: string, folder: string, reader: FileReader): Gene
     ['HOME', home],
     ['PWD', folder],
   ]);
-  const segments = shellSegments(written, { posix: true }) ?? [];
+  const segments = allSegments(written);
   const functions = functionsIn(segments);
   let searched: string[] = [];
   const exported: string[] = [];

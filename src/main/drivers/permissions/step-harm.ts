@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { segmentOperands, shellSegments } from '../../../lib/commands/shell-segments.ts';
+import { allSegments, segmentOperands } from '../../../lib/commands/shell-segments.ts';
 import { FILLING_PROGRAMS } from './file-effects.ts';
 import { givesRights, openedForAll } from './guarded-files.ts';
 import {
@@ -133,7 +133,7 @@ function killByName({ words, segment, source }: Step): string[] | undefined {
   const piped = segment.tokens.includes('xargs') && source ? [source] : [];
   if (/^(?:docker|podman)$/.test(program)) return [...words, ...piped.flatMap(({ tokens }) => tokens)];
   if (program !== 'kill') return undefined;
-  const given = substitutedIn(segment.text).flatMap((inner) => shellSegments(inner, { posix: true })?.[0] ?? []);
+  const given = substitutedIn(segment.text).flatMap((inner) => allSegments(inner)[0] ?? []);
   const [found] = [...given, ...piped].filter(({ tokens }) => /^(?:pgrep|pidof)$/.test(tokens[0] ?? ''));
   return found && ['pkill', ...options.filter((option) => option.startsWith('-')), ...found.tokens.slice(1)];
 }
@@ -246,7 +246,7 @@ function repositoryGiven(step: Step, reader: FileReader): string | undefined {
   // Within another word it is a text, as in `sed -i "s/0/$(grep -r a . | wc -l)/" b.md`.
   return substitutedIn(segment.text)
     .filter((found) => [` $(${found})`, ` \`${found}\``].some((operand) => segment.text.includes(operand)))
-    .map((found) => repositoryAmong(shellSegments(found, { posix: true })?.[0]?.tokens ?? [], found, step, reader))
+    .map((found) => repositoryAmong(allSegments(found)[0]?.tokens ?? [], found, step, reader))
     .find(Boolean);
 }
 
