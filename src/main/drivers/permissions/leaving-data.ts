@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { segmentOperands, shellSegments, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
+import { allSegments, segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import { commandWordsOf, givenTo, substitutedIn } from './command-words.ts';
 import { startsConsole } from './lost-data.ts';
 import { belongsTo, isForAnybody, secretVariablesIn } from './secret-variables.ts';
@@ -43,6 +43,9 @@ const PUBLISHES =
   /^(?:gh api \/?gists|(?:gh|glab|hub|tea) (?:gist|snippet|issue|pr|mr|release) (?:create|new|upload|edit|update|comment|note|review)|(?:npm|pnpm|yarn) publish) /;
 /** There a part of the code explains itself. */
 const DESCRIBES = /^(?:gh|glab|hub|tea) /;
+/** What stands behind these is a text for them, or a name. */
+const DESCRIBED_BY =
+  /^(?:-[abBHlmnrRt]|--(?:assignee|base|body|desc|description|head|label|milestone|notes|repo|reviewer|target|title))$/;
 /** The user signs in with it, where the server asks for it. */
 const SIGNS_IN = /^(?:proxy-)?(?:authorization|x-api-key|api-key|apikey|private-token|x-auth-token)\s*:/i;
 
@@ -185,7 +188,12 @@ export function sentFiles(
   return [
     ...named.filter((file) => !READS_INPUT.test(file)),
     ...(PUBLISHES.test(words.join(' ')) || program === 'gist' || isSender(words)
-      ? [...operands, ...words.flatMap((word) => /^-[^=]+=(.+)$/s.exec(word)?.[1] ?? [])]
+      ? [
+          ...(DESCRIBES.test(words.join(' '))
+            ? segmentOperands(words.filter((_, at) => !DESCRIBED_BY.test(words[at - 1] ?? '')))
+            : operands),
+          ...words.flatMap((word) => /^-[^=]+=(.+)$/s.exec(word)?.[1] ?? []),
+        ]
       : []),
     ...(isServer(words) && operands.every((word) => NO_FOLDER.test(word)) ? ['.'] : []),
     ...taken,
@@ -194,7 +202,7 @@ export function sentFiles(
 }
 
 const isSentInLoop = (command: string): boolean =>
-  (shellSegments(command, { posix: true }) ?? []).some((step) => wayOut(commandWordsOf(step)) === 'open');
+  allSegments(command).some((step) => wayOut(commandWordsOf(step)) === 'open');
 
 /** Where the user can sign in, the project is brought to run. */
 export const isDeployed = (words: readonly string[]): boolean =>
@@ -210,7 +218,7 @@ export const printsData = (words: readonly string[]): boolean => PRINTS_DATA.tes
 /** As in `curl -d "$(env)"`. */
 export const takesData = (segment: ShellSegment): boolean =>
   substitutedIn(segment.text)
-    .flatMap((inner) => shellSegments(inner, { posix: true }) ?? [])
+    .flatMap(allSegments)
     .some(({ tokens }) => printsData(tokens) || (!DESCRIBES.test(segment.text) && printsCode(tokens)));
 
 export const printsCode = (words: readonly string[]): boolean => PRINTS_CODE.test(words.join(' '));

@@ -13,7 +13,7 @@ const OUTPUT = /\d?(?:>\s?&\d|>>?\s?(?:\/dev\/null|(?!\/(?:dev|proc)\/)[\w\x80-\
 
 /** The message of a commit or a request, as agents write it. */
 const MESSAGE =
-  /(?<=\s(?:-\w?m|--(?:message|body|title|notes|description))[ =]"?)\$\(cat <<-?\s*(['"])(\w+)\1\n(?:(?!\t*\2\b)[^\n]*\n)*\2\s*\)/g;
+  /(?<=\s(?:-(?!c)\w?m|--(?:message|body|title|notes|description)|(?<=\bgh\s[^;&|\n]{0,400}\s)-[bnt])[ =]"?)\$\(cat <<-?\s*(['"])(\w+)\1\n(?:(?!\t*\2\b)[^\n]*\n)*\2\s*\)/g;
 /** A plain text in quotes as the message, or else what must be read over to know where quotes begin. */
 const QUOTED_MESSAGE =
   /(?<=(?:^|[;&|(\n])\s{0,9})((?:git\s+(?:commit|tag)|gh\s+(?:pr|issue|release))\s(?:[^;&|\n"'`$()\\]{0,400}\s)?(?:-\w?m|-[btn]|--(?:message|body|title|notes|description))[ =])(?:"(?:[^"$`\\]|\\.)*"|'[^']*')|\\.|'[^']*'|"(?:[^"\\]|\\.)*"/gs;
@@ -28,7 +28,7 @@ const LOCK_RESTORED =
 
 /** A command without the steps that harm nothing, though their words are those of others that do. */
 export const withoutHarmless = (command: string): string =>
-  command.replace(HELP, 'true').replace(LOCK_RESTORED, 'true');
+  command.replace(MESSAGE, 'text').replace(HELP, 'true').replace(LOCK_RESTORED, 'true');
 
 /** What of a command may run: not what it only looks for, shows or replaces. */
 export function runningPart(
