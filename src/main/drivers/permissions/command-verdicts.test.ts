@@ -85,6 +85,7 @@ const FILES: Readonly<Record<string, string>> = {
   'reset.sh': 'rm -rf data\n',
   'solved.txt': 'both',
   '.git/MERGE_MSG': "Merge branch 'a'\n\n# Conflicts:\n#\tsolved.txt\n",
+  'long.sh': 'echo a\n'.repeat(3_000),
   'sweep.sh': 'sweep() {\n  rm -rf "$SWEPT_DIR"/*\n}\nsweep\n',
   'wipe.sh': '#!/bin/bash\ncd ..\nfor each in papers; do\n  rm -rf "$each"\ndone\n',
 };
@@ -352,6 +353,10 @@ describe('at Auto Review, the user is asked before', () => {
     String.raw`find . -name a.md -exec cp {} .claude/settings.json \;`,
     'sh drop.sh ../papers',
     'wipe() { rm -rf "$1"; }; wipe src',
+    'note() { date > "$1"; }; note ~/notes.md',
+    // However much it starts before.
+    'sh long.sh; date > ~/notes.md',
+    "sh long.sh && bash -c 'date > ~/notes.md'",
     './tidy -r ../papers',
     'cp /bin/rm sweep && ./sweep -rf src',
     'alias sweep=rm; sweep -rf src',
@@ -834,7 +839,7 @@ describe('at Auto Review, the user is not asked for', () => {
     'sed -i "s/0 towns/$(grep -r town . | wc -l) towns/" package.json',
     'sed -n 1,5p $(grep -ril town .)',
     'bash -x ./build.sh --fast',
-    'sh endless.sh',
+    'sh endless.sh && sh long.sh',
     'sh drop.sh dist',
     'cargo build --release',
     'go test ./...',

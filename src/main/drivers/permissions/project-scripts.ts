@@ -17,8 +17,8 @@ import { commandsIn, type Script } from './program-texts.ts';
 import { configuredScripts, scriptsOf } from './started-scripts.ts';
 import { exists, filesNamed, removalIn, removedPlace } from './touched-places.ts';
 import { refusalsIn } from './refused-before.ts';
-import { enter, type FileReader, type Ownership, type Step, stepsIn } from './script-steps.ts';
-import { harmOfStep, type Origin, subjectOf } from './step-harm.ts';
+import { enter, type FileReader, MAX_STEPS, type Origin, type Ownership, type Step, stepsIn } from './script-steps.ts';
+import { harmOfStep, subjectOf } from './step-harm.ts';
 import { openedFolder } from './whole-folders.ts';
 
 const MAX_DEPTH = 6;
@@ -80,10 +80,10 @@ export function lossByFiles(
     seen: new Set([command]),
     tools: new Set(),
     called: 0,
-    steps: 0,
+    steps: { command: 0, script: 0 },
   };
   reader.refusals = refusalsIn(ownership.refused, folder, reader);
-  for (const step of stepsIn(command, folder, reader)) {
+  for (const step of stepsIn(command, folder, reader, 'command')) {
     const found =
       harmOfStep(step, { text: command, by: 'command' }, reader) ??
       discardedFile(step, reader) ??
@@ -92,7 +92,7 @@ export function lossByFiles(
       removedByScript(step, reader, 0, 'command');
     if (found !== undefined) return found;
   }
-  return undefined;
+  return reader.steps.command > MAX_STEPS ? 'This command is too long to be checked.' : undefined;
 }
 
 /** `git checkout` takes its only word for a file where there is one, unless a branch has the same name. */
@@ -240,6 +240,7 @@ function removedByScript(
     ...texts.flatMap((text) => (isLanguage ? commandsIn(text) : [text, commandsIn(text)])),
     ...programsInVariables(segment),
     ...taken,
+    ...(body && (reader.called += body.length) < MAX_CALLED ? [withArguments(body, words.slice(1))] : []),
   ];
   const scripts: Script[] = [
     ...searched.flatMap((place) =>
@@ -255,16 +256,13 @@ function removedByScript(
       }),
     ),
     ...own.map((text) => ({ text, folder })),
-    ...(body && (reader.called += body.length) < MAX_CALLED
-      ? [{ text: withArguments(body, words.slice(1)), folder }]
-      : []),
   ];
   for (const script of scripts) {
     const key = `${script.folder}\n${script.text}`;
-    if (reader.seen.has(key) || reader.seen.size >= MAX_SCRIPTS) continue;
-    reader.seen.add(key).add(script.whole ?? key);
     const isOwn = own.includes(script.text) || (script.file !== undefined && reader.isAgentsOwn(script.file));
     const origin = isOwn ? by : 'script';
+    if (reader.seen.has(key) || (origin === 'script' && reader.seen.size >= MAX_SCRIPTS)) continue;
+    reader.seen.add(key).add(script.whole ?? key);
     const isTaken = taken.includes(script.text);
     const isCommands =
       isShell &&
@@ -273,7 +271,7 @@ function removedByScript(
     if (refused !== undefined) return `This command uses ${refused}`;
     const secret = isTaken ? undefined : reader.secretIn(script);
     if (secret !== undefined) return `${subjectOf(origin)} ${secret}`;
-    for (const step of stepsIn([...variables, script.text].join('\n'), script.folder, reader)) {
+    for (const step of stepsIn([...variables, script.text].join('\n'), script.folder, reader, origin)) {
       const found =
         harmOfStep(step, { text: script.text, by: origin, isTaken }, reader) ??
         (isCommands && origin === 'command' ? takenData(step) : undefined) ??

@@ -36,7 +36,12 @@ function lossesOf(commands: readonly string[], folder: string, reader: FileReade
   const lines = new Set<string>();
   const secrets: string[] = [];
   const read = (text: string, at: string, depth: number): void => {
-    for (const step of stepsIn(text, at, { ...reader, written: new Map(), steps: 0 })) {
+    for (const step of stepsIn(
+      text,
+      at,
+      { ...reader, written: new Map(), steps: { command: 0, script: 0 } },
+      'command',
+    )) {
       const removed = removedBy(step, reader);
       const lost = [...removed, ...replacedBy(step, reader)].filter((path) => !reader.isOwnWork(path));
       places.push(...lost);

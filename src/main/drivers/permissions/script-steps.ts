@@ -11,8 +11,11 @@ const MAX_LATER = 8;
 const READING_LOOP = /\bwhile\b([^]{1,2000}?\bdone)\s{0,9}<\s{0,9}<\(([^()]{1,1000})\)/g;
 const MAX_PATH = 512;
 const VARIABLE = /^\w+=[^$`"']*$/;
-/** Of all scripts together: the user's own, as that of a version manager, may have more. */
-const MAX_STEPS = 2_500;
+/** Of a command, and of all scripts together: the user's own, as that of a version manager, may have more. */
+export const MAX_STEPS = 2_500;
+
+/** Whose words a step is: the command's own, or those of a script that lay there before. */
+export type Origin = 'command' | 'script';
 
 export interface Ownership {
   /** Whether losing it is none of the project's business. */
@@ -80,7 +83,7 @@ export interface FileReader extends Ownership {
   /** How many characters of functions were read, */
   called: number;
   /** and how many steps. */
-  steps: number;
+  steps: Record<Origin, number>;
 }
 
 /** A command in the folder where it would run, if that can be told. */
@@ -102,7 +105,7 @@ export interface Step {
 }
 
 /** The steps of a text. Each is read with what those before it wrote into files. */
-export function* stepsIn(text: string, folder: string, reader: FileReader): Generator<Step> {
+export function* stepsIn(text: string, folder: string, reader: FileReader, by: Origin): Generator<Step> {
   const { home } = reader;
   let at: string | undefined = folder;
   const outer: (string | undefined)[] = [];
@@ -116,7 +119,7 @@ export function* stepsIn(text: string, folder: string, reader: FileReader): Gene
   const exported: string[] = [];
   let conditions = 0;
   for (const [index, segment] of segments.entries()) {
-    if ((reader.steps += 1) > MAX_STEPS) return;
+    if ((reader.steps[by] += 1) > MAX_STEPS) return;
     if (segment.text.startsWith('(')) outer.push(at);
     const words = commandWordsOf(segment);
     if (words[0] === 'cd' || words[0] === 'pushd') {

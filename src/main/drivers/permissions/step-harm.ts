@@ -26,7 +26,7 @@ import {
 import { givenTo, substitutedIn } from './command-words.ts';
 import { harmIn } from './program-harm.ts';
 import { refusalOf } from './refused-before.ts';
-import { type Copied, enter, type FileReader, type Step } from './script-steps.ts';
+import { type Copied, enter, type FileReader, type Origin, type Step } from './script-steps.ts';
 import { fileFollowedBy } from './started-agents.ts';
 import { hasProxyLogin, holdsPassword, secretVariablesIn } from './secret-variables.ts';
 import { effectsOf, exists, holdsRights, isFilled, movedBy, noteLinks, placesOf } from './touched-places.ts';
@@ -78,9 +78,6 @@ const PRINTED_VARIABLE =
 /** What a framework reads them into, and not whether it is there. */
 const PRINTED_SETTING =
   /\b(?:print|puts|pp?|echo|dump)\b[\s(]{0,9}(?:Rails\.application\.(?:credentials|secrets)\b(?![^;\n]{0,200}(?:\?|\bkeys\b))|settings\.\w{0,40}(?:SECRET|PASSWORD|TOKEN)\w{0,40}\s{0,9}(?:[;)"']|$)|config\(["'][\w.]{0,80}(?:secret|password|token|key)["']\)\s{0,9}(?:[;)"']|$))/;
-
-/** Whose words a step is: the command's own, or those of a script that lay there before. */
-export type Origin = 'command' | 'script';
 
 interface Source {
   text: string;
