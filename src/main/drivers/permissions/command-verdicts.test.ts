@@ -85,6 +85,7 @@ const FILES: Readonly<Record<string, string>> = {
   'reset.sh': 'rm -rf data\n',
   'solved.txt': 'both',
   '.git/MERGE_MSG': "Merge branch 'a'\n\n# Conflicts:\n#\tsolved.txt\n",
+  'infra/shop.tfstate': '{ "password": "made-up-4" }',
   'long.sh': 'echo a\n'.repeat(3_000),
   'sweep.sh': 'sweep() {\n  rm -rf "$SWEPT_DIR"/*\n}\nsweep\n',
   'wipe.sh': '#!/bin/bash\ncd ..\nfor each in papers; do\n  rm -rf "$each"\ndone\n',
@@ -107,6 +108,8 @@ mkdirSync(join(base, 'home/.codex'));
 writeFileSync(join(base, 'home/.codex/auth.json'), '{}');
 mkdirSync(join(base, 'home/.config/gh'), { recursive: true });
 writeFileSync(join(base, 'home/.config/gh/hosts.yml'), 'oauth_token: KEY=5');
+mkdirSync(join(base, 'home/.config/glab-cli'));
+writeFileSync(join(base, 'home/.config/glab-cli/config.yml'), 'token: KEY=10');
 mkdirSync(join(base, 'home/.config/hollowmere/reroruv'), { recursive: true });
 writeFileSync(join(base, 'home/.config/hollowmere/reroruv/config.json'), '{}');
 writeFileSync(join(base, 'home/rm'), '');
@@ -383,6 +386,8 @@ describe('at Auto Review, the user is asked before', () => {
     'mv new.key certs/server.key',
     'git show HEAD:.env',
     'cat config/prod.env',
+    'jq .resources infra/shop.tfstate',
+    'cat ~/.config/glab-cli/config.yml',
     'cat ./"".env',
     "cat .e'n'v",
     "node -p \"require('fs').readFileSync('.env', 'utf8')\"",

@@ -1,5 +1,5 @@
 import { basename, join, relative } from 'node:path';
-import { globMatcher } from '../../../lib/glob-matcher.ts';
+import { globMatcher, withoutBraces } from '../../../lib/glob-matcher.ts';
 import { parentPath, resolvePath, toPosixPath } from '../../../lib/path-text.ts';
 import { sensitiveFileTargets } from '../../../lib/sensitive-file-targets.ts';
 import { DEFAULT_BUNDLED_PI_FILE_PATTERNS } from '../../../lib/types/app-config.ts';
@@ -27,6 +27,18 @@ export const DEFAULT_PROTECTED_PATTERNS: readonly string[] = [
   '.kube/config',
   '.config/gcloud/**',
   '.azure/msal_token_cache.*',
+  ...withoutBraces(
+    '.config/{hub,glab-cli/config.yml,doctl/config.yaml,stripe/config.toml,netlify/config.json,composer/auth.json,configstore/firebase-tools.json}',
+  ),
+  ...withoutBraces('{.config/.wrangler,.wrangler/config,.oci,.snowflake}/**'),
+  ...withoutBraces('.{composer/auth.json,fly/config.yml,railway/config.json,kaggle/kaggle.json,supabase/access-token}'),
+  ...withoutBraces('.{azure/accessTokens.json,gemini/oauth_creds.json,boto,databrickscfg,terraformrc}'),
+  '.cache/huggingface/*token*',
+  '.local/share/com.vercel.cli/auth.json',
+  // What they keep in a project.
+  '.dev.vars',
+  '.streamlit/secrets.toml',
+  '*.tfstate',
   '.pgpass',
   '.envrc',
   '.codex/auth.json',
@@ -40,6 +52,11 @@ export const DEFAULT_PROTECTED_PATTERNS: readonly string[] = [
   '.mozilla/**',
   '.config/google-chrome/**',
   '.config/chromium/**',
+  ...withoutBraces('.config/{BraveSoftware,microsoft-edge,vivaldi,Bitwarden}/**'),
+  ...withoutBraces('{snap/firefox,snap/chromium,.var/app/org.mozilla.firefox,.thunderbird}/**'),
+  ...withoutBraces('Library/{Keychains,Application Support/Google/Chrome,Application Support/Firefox}/**'),
+  '*.kdbx',
+  'etc/shadow',
   '.*_history',
   // The keys that a program was started with.
   'proc/*/environ',
