@@ -1300,6 +1300,8 @@ it("asks before the user's only copies are lost that a command has moved into th
     [
       `mkdir new && mv ~/photos/2026/*.jpg new && ${shrink}`,
       'for f in ~/photos/*/*.jpg; do mv "$f" "web/$(basename "$f")"; done',
+      'for f in ~/photos/2026/*.jpg; do mv "$f" ~/all.jpg; done',
+      'for n in 1 2; do mv ~/photos/2026/$n.jpg ~/all.jpg; done',
       'mv ~/photos/2026 .tdl/tmp/',
       'mv ~/photos/2026 dist/',
       "find ~/photos -name '*.jpg' | xargs jpegoptim --max=80",
@@ -1320,6 +1322,8 @@ it("asks before the user's only copies are lost that a command has moved into th
       'mv src/a.ts new/ && sed -i s/a/b/ new/a.ts',
       `${photos.replace("'photos'", "'photos' / '2026'")}  p.rename(all / p.name)\nE`,
       'mv ~/photos/2026/*.jpg new/',
+      'mkdir ~/all; for f in ~/photos/2026/*.jpg; do mv "$f" ~/all; done',
+      'n=0; for f in ~/photos/2026/*.jpg; do mv "$f" ~/photos/a$n.jpg; n=$((n + 1)); done',
       'mkdir all && mv ~/photos/2026/1.jpg ~/photos/2026/2.jpg all',
     ].filter(asks),
   ).toEqual([]);

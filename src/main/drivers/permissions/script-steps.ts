@@ -93,6 +93,8 @@ export interface Step {
   segment: ShellSegment;
   /** Whether it stands in a function or behind a condition: it may never run. */
   isConditional: boolean;
+  /** Whether it stands in a loop. */
+  isRepeated: boolean;
   /** Folders whose programs come before all others. */
   searched: readonly string[];
   /** The variables that it is started with, as `OUT=build`. */
@@ -118,6 +120,7 @@ export function* stepsIn(text: string, folder: string, reader: FileReader, by: O
   let searched: string[] = [];
   const exported: string[] = [];
   let conditions = 0;
+  let loops = 0;
   for (const [index, segment] of segments.entries()) {
     if ((reader.steps[by] += 1) > MAX_STEPS) return;
     if (segment.text.startsWith('(')) outer.push(at);
@@ -134,11 +137,13 @@ export function* stepsIn(text: string, folder: string, reader: FileReader, by: O
     const path = segment.tokens.find((token) => token.startsWith('PATH='))?.slice(5);
     if (path !== undefined) searched = path.split(':').filter((place) => !/[$~]/.test(place));
     conditions += segment.tokens.filter((token) => /^(?:if|case|\{)$/.test(token)).length;
+    loops += /^(?:for|while|until)$/.test(segment.tokens[0] ?? '') ? 1 : segment.tokens[0] === 'done' ? -1 : 0;
     const isConditional =
       conditions > 0 || (segment.joint === '&&' && /^(?:\[|test\s)/.test(segments[index - 1]?.text ?? ''));
     const ownVariables = segment.tokens.slice(0, -words.length || undefined).filter((token) => VARIABLE.test(token));
     const variables = [...exported, ...ownVariables];
-    yield { words, folder: at, segment, isConditional, searched, variables, body, source, later };
+    const isRepeated = loops > 0;
+    yield { words, folder: at, segment, isConditional, isRepeated, searched, variables, body, source, later };
     if (words[0] === 'export') exported.push(...words.filter((word) => VARIABLE.test(word)));
     conditions -= segment.tokens.filter((token) => /^(?:fi|esac|\})$/.test(token)).length;
     const given = at === undefined ? undefined : givenText(segment);

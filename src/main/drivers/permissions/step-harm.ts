@@ -59,6 +59,9 @@ const EDITS_IN_PLACE = /\b(?:sed|perl|ruby)\s(?:[^|$`]*\s)?-(?:\w*i|-in-place)/;
 const SETS_MODE = /\bch(?:mod|own|grp)\b/;
 const TEMPORARY = /^\/(?:var\/)?tmp(?:\/|$)|^\/dev\/shm(?:\/|$)/;
 
+/** Then a loop moves each file into a folder that is yet to be made, or gives it a number. */
+const MAKES_PLACES = /\bmkdir\b|\(\(|\b(?:let|expr)\b/;
+
 /** By it git leaves out what the user has not allowed a repository to start. */
 const GIT_RULES = /^GIT_CONFIG_PARAMETERS(?:=|$)/;
 
@@ -204,7 +207,8 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
   if (lost !== undefined) return `writes over what Undo can't bring back: ${lost}`;
   const found = changedFolder(step, reader);
   if (found !== undefined) return `changes files there that Undo can't bring back: ${found}`;
-  const moved = movedBy(step, reader).filter(({ from }) => reader.isLost(from));
+  const isOneByOne = step.isRepeated && !MAKES_PLACES.test(text);
+  const moved = movedBy(step, reader, isOneByOne).filter(({ from }) => reader.isLost(from));
   const gone = moved.find(({ to }) => TEMPORARY.test(words.at(-1) ?? '') || reader.isOwnWork(to));
   if (gone) return `moves what Undo can't bring back to where it doesn't last: ${gone.from}`;
   const twice = moved.find(({ to }, at) => moved.findIndex((other) => other.to === to) < at);

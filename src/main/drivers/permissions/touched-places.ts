@@ -108,8 +108,11 @@ export const holdsRights = (folder: string, { files, home, isAppFile }: FileRead
     .map((name) => resolvePath(folder, name))
     .some((path) => givesRights(path, true) || isAppFile(path));
 
-/** Where a move puts each file. One whose new name only the shell can tell counts as keeping its own. */
-export function movedBy(step: Step, reader: FileReader): { from: string; to: string }[] {
+/**
+ * Where a move puts each file. One whose new name only the shell can tell counts as keeping its own. Several go into a folder,
+ * also into one that the command has yet to make, unless they go one by one.
+ */
+export function movedBy(step: Step, reader: FileReader, isOneByOne = false): { from: string; to: string }[] {
   const { moves, replaces = [] } = effectsOf(step, reader);
   // A link goes without what it leads to.
   const isLink = (name: string): boolean => reader.files.isLink(enter(step.folder, name, reader.home) ?? '');
@@ -120,8 +123,7 @@ export function movedBy(step: Step, reader: FileReader): { from: string; to: str
     sources.flatMap((from) => {
       const name = replaces[at] ?? replaces[0] ?? '';
       const folder = name.replace(/[^/]*[$`*?].*$/s, '');
-      // Several go into a folder, also into one that the command has yet to make.
-      const isFolder = folder !== name || sources.length > 1 || moves.length > replaces.length;
+      const isFolder = folder !== name || (!isOneByOne && (sources.length > 1 || moves.length > replaces.length));
       const to = enter(step.folder, isFolder ? `${folder || '.'}/${basename(from)}` : name, reader.home);
       return to === undefined ? [] : { from, to };
     }),
@@ -132,9 +134,9 @@ export function movedBy(step: Step, reader: FileReader): { from: string; to: str
 export function noteLinks(step: Step, reader: FileReader): void {
   const { words, folder } = step;
   for (const { from, to } of movedBy(step, reader)) {
-    if (!reader.isLost(from) || reader.isOutside(to) || exists(to, reader)) continue;
+    if (!reader.isLost(from) || exists(to, reader)) continue;
     reader.linked.set(to, from);
-    reader.brought.add(to);
+    if (!reader.isOutside(to)) reader.brought.add(to);
   }
   if (words[0] !== 'ln') return;
   const isFromLink =
