@@ -42,6 +42,9 @@ const COPIES = /^(?:cp|install|ln|rsync|mv)$/;
 /** They copy from and to another machine, a container or a store. */
 const COPIES_FAR =
   /^(?:scp|(?:docker|docker-compose|podman|kubectl|oc|aws|gsutil)(?: -\S+(?: [^\s-]\S*)?){0,8}?(?: (?:compose|container|s3)(?: -\S+(?: [^\s-]\S*)?){0,8}?)? cp) /;
+/** Of a whole folder there, all that is in it. */
+const BRINGS_FOLDER =
+  /^(?:aws(?: -\S+(?: [^\s-]\S*)?){0,8}? s3 sync|gsutil(?: -\S+){0,8}? rsync|rclone(?: -\S+){0,8}? (?:copy|move)) /;
 /** Told so, they mean the folder that they name last, and no place in it. */
 const MEANS_FOLDER = /^(?:-\w*T\w*|--no-target-directory)$/;
 /** Told so, a new link takes the place of one to a folder. */
@@ -237,10 +240,13 @@ function fetchedBy(program: string, words: readonly string[], operands: readonly
 
 /** What is fetched, as the copy that it becomes here. What is sent changes nothing. */
 function fetchedCopy(words: readonly string[]): readonly string[] {
-  if (!COPIES_FAR.test(words.join(' '))) return words;
+  const line = words.join(' ');
+  const isFolder = BRINGS_FOLDER.test(line);
+  if (!isFolder && !COPIES_FAR.test(line)) return words;
   const at = words.findLastIndex((word) => word.includes(':'));
   const [source = '', target = '-'] = words.slice(at);
-  return at > 0 && !/^-|[<>]/.test(target) ? ['cp', source, target] : words;
+  if (at <= 0 || /^-|[<>]/.test(target)) return words;
+  return isFolder ? ['rsync', `${source}/`, target] : ['cp', source, target];
 }
 
 function unpackedBy(program: string, words: readonly string[]): { folder: string; isTold: boolean } | undefined {
