@@ -218,13 +218,21 @@ export const SENDS: Rules = {
   git: ['send-email', '-c=url.*', 'config ** url.*insteadof *'],
 };
 
-/** What changes from then on how all the user's projects are kept or run, or takes away what is set for them. */
+/** What changes from then on how the user's desktop looks and works, or how all projects are kept or run. */
 export const CHANGES_SETTINGS: Rules = {
   git: [
     'config ** --global|--system core.autocrlf|core.eol|core.filemode|core.ignorecase|core.excludesfile|core.attributesfile|commit.gpgsign|commit.template|pull.rebase|pull.ff|merge.ff|push.default|core.editor|sequence.editor *',
     'config --global|--system --unset*|--remove-section|--rename-section',
     'config unset|remove-section|rename-section --global|--system',
   ],
+  gsettings: ['set|reset'],
+  dconf: ['write|load|reset'],
+  defaults: ['write|delete|import'],
+  'xfconf-query': ['-s|--set|-r|--reset'],
+  'kwriteconfig5 kwriteconfig6': [''],
+  'xdg-settings xdg-mime': ['set|default *'],
+  'timedatectl localectl hostnamectl': ['set-*'],
+  reg: ['add|delete|import'],
   // Which version of a language all projects get that name none.
   nvm: ['alias default *'],
   'fnm rustup sdk': ['default *'],
@@ -294,12 +302,15 @@ export const GIVES_RIGHTS: Rules = {
   ],
   curl: [`** ${membersAt('https://api.github.com')} -X=P*|-*XP*|--request=P*|-d|--data*|--json`],
   pip: ['config set *index-url|*trusted-host *'],
-  npm: [
+  'npm yarn pnpm': [
     'config set *registry*|strict-ssl*|script-shell*|*proxy*|cafile*',
-    'owner add',
-    'access public|grant|set',
-    'token create',
+    'set *registry*|strict-ssl*|script-shell*|*proxy*|cafile*',
   ],
+  // Whoever has such a certificate's key can stand in for any server.
+  mkcert: ['-install'],
+  trust: ['anchor'],
+  security: ['add-trusted-cert'],
+  npm: ['owner add', 'access public|grant|set', 'token create'],
   // They press the buttons of a card, too.
   'xdotool ydotool dotool cliclick xte': ['** key*|type*|click*|mousedown*'],
   wtype: [''],

@@ -114,7 +114,7 @@ function harmOfProgram(step: Step, { text, by, isTaken }: Source): string | unde
   if (harm === 'loses') return `takes away what nothing brings back: ${line}`;
   if (harm === 'costs') return `buys or rents something: ${line}`;
   if (harm === 'sends') return `sends the project to an address that you have not set up: ${line}`;
-  if (harm === 'changes settings') return `changes a setting of yours for all projects: ${line}`;
+  if (harm === 'changes settings') return `changes a setting of yours: ${line}`;
   if (harm === 'gives rights') return `gives rights that only you may give: ${line}`;
   const isShown =
     (harm === 'shows a secret' && !signsInWith(step) && !picksVariable(step)) || showsVariable(step, text);
