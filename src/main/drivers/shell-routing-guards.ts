@@ -64,6 +64,7 @@ export function unmanagedProcessKillReason(
     '-C',
     '-S',
   ]);
+  const BEFORE_COMMAND = /^(?:if|elif|then|else|while|until|do|coproc|!|\{|\w+=.*)$/s;
   const RUNNERS = /^(?:(?:ba|z|da|k|fi)?sh|node|deno|bun|tsx|python[\d.]*|ruby|perl|php|pwsh|powershell|cmd|eval)$/;
   const KILL_CALL =
     /\b(?:process\.kill|os\.kill(?:pg)?|Process\.kill|posix_kill|psutil\.Process\([^)]*\)\.(?:kill|terminate))\s*\(/;
@@ -91,13 +92,9 @@ export function unmanagedProcessKillReason(
     };
     for (let at = 0; at < script.length; at += 1) {
       const sign = script.charAt(at);
-      if (quote) {
+      if (quote === "'") {
         if (sign === quote) quote = '';
-        else if (sign === '\\' && quote === '"') word = (word ?? '') + script.charAt((at += 1));
         else word = (word ?? '') + sign;
-      } else if (sign === '"' || sign === "'") {
-        quote = sign;
-        word ??= '';
       } else if (sign === '\\') {
         word = (word ?? '') + script.charAt((at += 1));
       } else if (sign === '`') {
@@ -115,6 +112,12 @@ export function unmanagedProcessKillReason(
         }
         nested.push(script.slice(at + 2, end));
         at = end;
+        word ??= '';
+      } else if (quote) {
+        if (sign === quote) quote = '';
+        else word = (word ?? '') + sign;
+      } else if (sign === '"' || sign === "'") {
+        quote = sign;
         word ??= '';
       } else if (sign === '#' && word === undefined) {
         const end = script.indexOf('\n', at);
@@ -143,9 +146,13 @@ export function unmanagedProcessKillReason(
   const stopsInWords = (words: readonly string[], depth: number): boolean => {
     if (depth > DEEPEST) return true;
     let at = 0;
+    while (BEFORE_COMMAND.test(words[at] ?? '')) at += 1;
+    const start = at;
     while (WRAPPERS.has(programOf(words[at] ?? ''))) {
       const wrapper = programOf(words[at] ?? '');
       at += 1;
+      // It only tells where a program lies.
+      if (wrapper === 'command' && /^-[vV]/.test(words[at] ?? '')) return false;
       while (words[at]?.startsWith('-') || (wrapper === 'env' && /^\w+=/.test(words[at] ?? ''))) {
         const option = words[at] ?? '';
         at += VALUE_OPTIONS.has(option.slice(0, 2)) && option.length === 2 ? 2 : 1;
@@ -157,8 +164,8 @@ export function unmanagedProcessKillReason(
     if (STOPS.has(head))
       return !(head === 'kill' && rest.some((word) => ['-l', '-L', '-0', '--list', '--signal=0'].includes(word)));
     if (head === 'fuser' && rest.some((word) => /^-[a-z]*k[a-z]*$/i.test(word))) return true;
-    // What looks like the value of a wrapper's option may be its program.
-    if (at > 0 && words.some((word) => STOPS.has(programOf(word)))) return true;
+    // What looks like the value of a wrapper's option may be its program, and not the name of a signal.
+    if (words.slice(start, at).some((word) => word !== word.toUpperCase() && STOPS.has(programOf(word)))) return true;
     const action = words.findIndex((word) => ['-exec', '-execdir', '-ok', '-okdir'].includes(word));
     if (action >= 0 && stopsInWords(words.slice(action + 1), depth + 1)) return true;
     return (
