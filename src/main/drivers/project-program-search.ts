@@ -54,7 +54,7 @@ export async function findPrograms(harnessId: string, projectPath: string): Prom
         const commands = files.commands && (isRead && content ? files.commands(content.toString()) : [UNREADABLE]);
         if (commands?.length === 0) continue;
         const file = toPosixPath(relative(projectPath, path));
-        hash.update(`${file}\0${content?.length}\0`).update(content ?? String(Math.random()));
+        hash.update(`${file}\0${content?.length}\0`).update(content ?? (await stampOf(path)));
         programs.push(...(commands ?? []).map((command) => ({ file, command })));
       }
     }
@@ -192,6 +192,12 @@ async function contentOf(path: string): Promise<Buffer | null | undefined> {
   const status = await stat(path).catch(() => undefined);
   if (!status || status.isDirectory()) return undefined;
   return status.size > MAX_FILE_BYTES ? null : readPlainFile(path).catch(() => null);
+}
+
+/** Changes with a file that isn't read. What is no ordinary file may change without a sign. */
+async function stampOf(path: string): Promise<string> {
+  const status = await stat(path, { bigint: true }).catch(() => undefined);
+  return status?.isFile() ? [status.ino, status.size, status.ctimeNs].join(' ') : String(Math.random());
 }
 
 /** The folder and those above it up to its repository. What lies in the home folder itself is the user's own. */

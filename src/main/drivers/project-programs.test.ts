@@ -65,6 +65,22 @@ test('a project that is deleted leaves nothing to another one in its folder', as
   await rm(root, { recursive: true });
 });
 
+test('what the user allows holds for a program that is too large to be read, until it changes', async () => {
+  const root = await mkdtemp(join(tmpdir(), 'programs-'));
+  const programs = new ProjectPrograms(new StorageEngine({ root: join(root, 'app') }));
+  const hook = join(root, '.claude/hooks/check');
+  await mkdir(join(root, '.claude/hooks'), { recursive: true });
+  await writeFile(join(root, '.claude/settings.json'), '{"hooks":{"Stop":[{"command":".claude/hooks/check"}]}}');
+  await writeFile(hook, Buffer.alloc(1_500_000));
+  const allowedPrograms = (await programs.unallowed('claude-code', root))?.fingerprint ?? '';
+  expect(await programs.mayLoad('claude-code', root, { settings: {}, allowedPrograms } as TurnSendOptions)).toBe(true);
+  await programs.allowAlways('claude-code', root, allowedPrograms);
+  expect(await programs.unallowed('claude-code', root)).toBeUndefined();
+  await writeFile(hook, Buffer.alloc(1_500_000, 1));
+  expect(await programs.unallowed('claude-code', root)).toBeDefined();
+  await rm(root, { recursive: true });
+});
+
 test('what a project has forbidden stays forbidden until the user lets it go, whoever empties its rules', async () => {
   const root = await mkdtemp(join(tmpdir(), 'programs-'));
   const programs = new ProjectPrograms(new StorageEngine({ root: join(root, 'app') }));
