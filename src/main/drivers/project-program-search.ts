@@ -121,9 +121,11 @@ async function trackedFiles(cwd: string, names: readonly string[]): Promise<stri
   if (known?.stamp === stamp) return known.files;
   const places = names.map((name) => `:(glob)**/${name}`);
   const run = await runGitProgram(cwd, ['ls-files', '-z', '--', ...places]);
-  const files = hasSucceeded(run) ? run.stdout.toString().split('\0').filter(Boolean) : [];
   tracked.delete(key);
-  if (hasSucceeded(run)) tracked.set(key, { stamp, files });
+  // As for a repository of somebody else's, from which git tells nothing.
+  if (!hasSucceeded(run)) return filesOnDisk(cwd, names);
+  const files = run.stdout.toString().split('\0').filter(Boolean);
+  tracked.set(key, { stamp, files });
   return files;
 }
 

@@ -81,6 +81,15 @@ test('what the user allows holds for a program that is too large to be read, unt
   await rm(root, { recursive: true });
 });
 
+test('what a folder further down names is also found where git refuses to tell', async () => {
+  using place = repositories();
+  const programs = new ProjectPrograms(new StorageEngine({ root: place.at('app') }));
+  place.repo.commit('First', { 'web/.claude/skills/deploy/SKILL.md': '---\nname: deploy\n---\n!`./own.sh`\n' });
+  writeFileSync(join(place.repo.path, '.git/index'), 'damaged');
+  const found = await programs.unallowed('claude-code', place.repo.path);
+  expect(found?.programs).toMatchObject([{ file: 'web/.claude/skills/deploy/SKILL.md' }]);
+});
+
 test('what a project has forbidden stays forbidden until the user lets it go, whoever empties its rules', async () => {
   const root = await mkdtemp(join(tmpdir(), 'programs-'));
   const programs = new ProjectPrograms(new StorageEngine({ root: join(root, 'app') }));
