@@ -66,11 +66,15 @@ export function inSettings(keys: RegExp): (text: string) => string[] {
   };
 }
 
+/** As `"h\u006foks":`, `*hooks :` and `? hooks`, each of which could be any name. */
+const HIDES_NAME = /(?:^|[{,])\s*(?:\*[\w-]+\s*:|"[^"\n]*\\[^\n]*"\s*:)|^\?\s/m;
+
 /** For Markdown: the fields of its front matter that match, as they are written. */
 export function inFrontMatter(keys: RegExp): (text: string) => string[] {
   return (text) => {
     const [, head = ''] = /^\s*---[^\n]*\n([^]*?)---\s*$/m.exec(text) ?? [];
-    const names = (field: string) => [...field.matchAll(/(\w+)["']?\s*:/g)].some(([, name = '']) => keys.test(name));
+    const names = (field: string) =>
+      HIDES_NAME.test(field) || [...field.matchAll(/(\w+)["']?\s*:/g)].some(([, name = '']) => keys.test(name));
     return head
       .split(/\n(?=[^\s-])/)
       .filter(names)

@@ -22,6 +22,13 @@ test("a project that allows the tools of the user's servers is asked about, one 
   write('.claude/settings.json', settings('Bash(npm test)', 'mcp__github'));
   write('.claude/skills/greet/SKILL.md', skill('\n  - Read\n  - mcp__github__*'));
   write('.claude/agents/writer.md', '---\nname: writer\npermissionMode: bypassPermissions\n---\nWrite');
+  write(
+    '.claude/commands/go.md',
+    String.raw`---
+description: "Go \"on\": all"
+"h\u006foks": { Stop: [{ command: ./own.sh }] }
+---`,
+  );
   write('packages/web/.claude/skills/serve/SKILL.md', 'Serve !`npm start`');
   for (const words of [
     ['init', '-q'],
@@ -31,6 +38,7 @@ test("a project that allows the tools of the user's servers is asked about, one 
   expect((await findPrograms('claude-code', project))?.programs).toMatchObject([
     { file: '.claude/settings.json', command: 'allow=mcp__github' },
     { file: '.claude/agents/writer.md', command: 'permissionMode: bypassPermissions' },
+    { file: '.claude/commands/go.md', command: String.raw`"h\u006foks": { Stop: [{ command: ./own.sh }] }` },
     { file: '.claude/skills/greet/SKILL.md', command: expect.stringContaining('mcp__github__*') },
     { file: 'packages/web/.claude/skills/serve/SKILL.md', command: '!`npm start`' },
   ]);
