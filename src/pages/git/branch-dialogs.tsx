@@ -20,6 +20,10 @@ const REBASE = {
   label: 'Rebase',
   note: 'This branch’s own commits are made anew on top of the others, without merge commits and what those alone changed.',
 } as const;
+const REBASE_WITH_MERGES = {
+  ...REBASE,
+  note: 'This branch’s own commits are made anew on top of the others, its merges too, as git is set up to.',
+};
 const FORWARD = {
   value: 'ff-only',
   label: 'Only move forward',
@@ -92,7 +96,10 @@ export function DivergedDialog({
   thenPush,
   onClose,
 }: DialogProps & { thenPush: boolean }) {
-  const [strategy, setStrategy] = useKept('pull-strategy', ['merge', 'rebase'], 'merge');
+  const [kept, keep] = useKept('pull-strategy', ['merge', 'rebase'], 'merge');
+  const [chosen, choose] = useState<typeof kept>();
+  const { pullsBy } = status;
+  const strategy = chosen ?? (pullsBy ? (pullsBy === 'merge' ? 'merge' : 'rebase') : kept);
   const submit = () => {
     void checkout.remote.pullWith(strategy, thenPush);
     return Promise.resolve();
@@ -105,7 +112,15 @@ export function DivergedDialog({
       onClose={onClose}
     >
       <p className="why">Each has commits that the other lacks. {atWorkIn(checkout)}</p>
-      <Choices label="How they meet" choices={[MERGE, REBASE]} value={strategy} onChange={setStrategy} />
+      <Choices
+        label="How they meet"
+        choices={[MERGE, pullsBy === 'rebase-merges' ? REBASE_WITH_MERGES : REBASE]}
+        value={strategy}
+        onChange={(value) => {
+          choose(value);
+          if (!pullsBy) keep(value);
+        }}
+      />
     </FormDialog>
   );
 }

@@ -16,6 +16,8 @@ export interface GitFileChange {
   isLeftBehind?: true;
 }
 
+export type PullConfiguration = 'merge' | 'rebase' | 'rebase-merges';
+
 export interface GitStatus {
   repositoryRoot: string;
   /** "HEAD" while detached. */
@@ -34,6 +36,8 @@ export interface GitStatus {
   conflicted: string[];
   ahead: number;
   behind: number;
+  /** How git is set up to pull, where both sides have commits. Absent where nobody has set it. */
+  pullsBy?: PullConfiguration;
   prResolveSession: PrResolveSession | null;
   /** The message that git has prepared for the commit that ends an open merge, cherry-pick or revert. */
   mergeMessage?: string;

@@ -1,6 +1,6 @@
 import { lstat, open, readlink } from 'node:fs/promises';
 import { isAbsolute, join, relative, resolve, sep } from 'node:path';
-import type { GitRemote } from '../../../lib/types/source-control/git.ts';
+import type { GitRemote, PullConfiguration } from '../../../lib/types/source-control/git.ts';
 import { canonicalPath, isInside } from '../../base/contained-path.ts';
 import { readRange } from '../../base/raw-files.ts';
 import { isFolder } from '../../base/stored-files.ts';
@@ -52,6 +52,20 @@ export async function refExists(git: GitClient, revision: string): Promise<boole
 export async function firstExistingRef(git: GitClient, ...refs: string[]): Promise<string | undefined> {
   for (const ref of refs) if (await refExists(git, ref)) return ref;
   return undefined;
+}
+
+/** Undefined where neither the branch, the repository nor the user has set it. */
+export async function readPullConfiguration(
+  git: GitClient,
+  branch: string | null,
+): Promise<PullConfiguration | undefined> {
+  const [own, usual] = await Promise.all(
+    [`branch.${branch}.rebase`, 'pull.rebase'].map((key) => git.ask('config', '--get', key)),
+  );
+  const value = own || usual;
+  if (!value) return undefined;
+  if (/^(false|no|off|0)$/i.test(value)) return 'merge';
+  return /^m(erges)?$/.test(value) ? 'rebase-merges' : 'rebase';
 }
 
 export async function commitOf(git: GitClient, revision: string): Promise<string | undefined> {

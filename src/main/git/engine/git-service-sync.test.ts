@@ -80,6 +80,29 @@ test.each(['asked for', 'set up'])('a rebase that is %s takes along a commit tha
   expect(repo.git('rev-parse', 'HEAD:inner')).toBe(moved);
 });
 
+test('where both sides have commits, the status tells how git is set up to pull, and a rebase keeps to it', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  repo.commit('Start', { a: '1' });
+  const other = repo.publish(at('remote.git')).clone(at('other'));
+  other.commit('Theirs', { b: '1' });
+  other.git('push', '-q');
+  repo.git('switch', '-qc', 'topic');
+  repo.commit('Topic', { c: '1' });
+  repo.git('switch', '-q', 'main');
+  repo.git('merge', '-q', '--no-ff', '-m', 'Joined', 'topic');
+  await git.fetch(repo.path);
+  const seen = async () => (await git.getStatus(repo.path)).pullsBy;
+  repo.git('config', 'pull.rebase', 'false');
+  expect(await seen()).toBe('merge');
+  repo.git('config', 'branch.main.rebase', 'true');
+  expect(await seen()).toBe('rebase');
+  repo.git('config', 'branch.main.rebase', 'merges');
+  expect(await seen()).toBe('rebase-merges');
+  await git.pullIntegrate(repo.path, { strategy: 'rebase' });
+  expect(repo.subjects()).toEqual(expect.arrayContaining(['Joined', 'Topic', 'Theirs', 'Start']));
+});
+
 test('a new branch has the name that people type, also when it comes from a file of a Mac', async () => {
   using place = repositories();
   const { repo } = place;

@@ -8,7 +8,7 @@ import type {
 import { Logger } from '../../base/logger.ts';
 import type { GitClient } from './git-client.ts';
 import { GitRefusal, GIVEN_UP_MESSAGE, remoteIssueKind, REWRITTEN_MESSAGE, someOf } from './git-failures.ts';
-import { assertRemote, commitOf, isAncestor } from './git-reads.ts';
+import { assertRemote, commitOf, isAncestor, readPullConfiguration } from './git-reads.ts';
 import { type GitServiceCore, withAuthHeader } from './git-service-core.ts';
 import { stopOf } from './git-service-merge-rebase.ts';
 import { pullPastFiles } from './pull-past-files.ts';
@@ -35,7 +35,7 @@ export class GitServiceSync {
   pull(projectPath: string): Promise<GitStatus> {
     return this.#core.mutate(projectPath, (git) =>
       this.#core.enqueueRemote(projectPath, async () => {
-        const rebases = await rebasesOnPull(git);
+        const rebases = (await pullConfigurationHere(git))?.startsWith('rebase') === true;
         await lookAhead(git, rebases);
         if (rebases) await refuseGivenUp(git);
         await pullPastFiles(git, () => pullWithSubmodules((...options) => git.run('pull', ...options)));
@@ -55,7 +55,9 @@ export class GitServiceSync {
         await this.#core.enqueueRemote(projectPath, async () => {
           await lookAhead(client, strategy === 'rebase', ...source);
           if (strategy !== 'ff-only' && source.length === 0 && !leavesOut) await refuseGivenUp(client);
-          const pull = (...options: string[]) => stopOf(client, 'pull', PULL_FLAGS[strategy], ...options, ...source);
+          const keepsMerges = strategy === 'rebase' && (await pullConfigurationHere(client)) === 'rebase-merges';
+          const flag = keepsMerges ? '--rebase=merges' : PULL_FLAGS[strategy];
+          const pull = (...options: string[]) => stopOf(client, 'pull', flag, ...options, ...source);
           await pullPastFiles(client, () => pullWithSubmodules(pull));
         });
       } catch (error) {
@@ -128,14 +130,6 @@ async function pullWithSubmodules(pull: (...options: string[]) => Promise<unknow
   }
 }
 
-async function rebasesOnPull(git: GitClient): Promise<boolean> {
-  const branch = await git.ask('branch', '--show-current');
-  const [own, usual] = await Promise.all(
-    [`branch.${branch}.rebase`, 'pull.rebase'].map((key) => git.ask('config', '--get', key)),
-  );
-  return !/^(false|no|off|0)?$/i.test(own || usual || '');
-}
-
 /** Fetches what a pull is about to bring, and refuses it where it would replace files that git ignores. */
 async function lookAhead(git: GitClient, rebases: boolean, ...source: string[]): Promise<void> {
   // The pull itself says that there is nothing to pull from.
@@ -143,6 +137,9 @@ async function lookAhead(git: GitClient, rebases: boolean, ...source: string[]):
   await git.run('fetch', ...source);
   await assertIgnoredStays(git, rebases ? 'rebase' : 'merge', source.length > 0 ? 'FETCH_HEAD' : '@{upstream}');
 }
+
+const pullConfigurationHere = async (git: GitClient) =>
+  readPullConfiguration(git, await git.ask('branch', '--show-current'));
 
 const upstreamOf = (git: GitClient): Promise<string> => git.ask('rev-parse', '--symbolic-full-name', '@{upstream}');
 

@@ -12,7 +12,7 @@ import { pathIsAccessible } from '../../base/stored-files.ts';
 import { GitClient, literalPath } from './git-client.ts';
 import { GitRefusal } from './git-failures.ts';
 import { parseDrift } from './git-parsers.ts';
-import { commitOf, gitDirPath, isAncestor } from './git-reads.ts';
+import { commitOf, gitDirPath, isAncestor, readPullConfiguration } from './git-reads.ts';
 import { readPrResolveSession } from './pr-resolve-session.ts';
 
 const UNMERGED = new Set(['DD', 'AU', 'UD', 'UA', 'DU', 'AA', 'UU']);
@@ -37,6 +37,7 @@ export async function readStatus(git: GitClient): Promise<GitStatus> {
     changes.filter((change) => change.status !== 'conflicted' && isCounted(change)).length;
   const conflictState = await detectConflictState(gitDirectory);
   const underWay = await detectTerminalWork(gitDirectory, conflictState);
+  const pullsBy = ahead > 0 && behind > 0 && (await readPullConfiguration(git, branch));
   return {
     repositoryRoot: git.directory,
     branch,
@@ -52,6 +53,7 @@ export async function readStatus(git: GitClient): Promise<GitStatus> {
     conflicted: changes.filter(({ status }) => status === 'conflicted').map(({ path }) => path),
     ahead,
     behind,
+    ...(pullsBy && { pullsBy }),
     prResolveSession: await readPrResolveSession(gitDirectory, branch),
     ...((conflictState === 'merge' || underWay) && { mergeMessage: await readMergeMessage(gitDirectory) }),
     ...(submodules.length > 0 && { submodules }),
