@@ -30,7 +30,7 @@ test(
       await page.getByLabel('API key').fill('Hi, here is your key for Claude: sk-ant-a1. Keep it!');
       await answer(page, 'Connect');
       // Whoever hears the window knows it, and keeps the keyboard when the offer to connect has gone.
-      await page.locator('.spoken', { hasText: 'Anthropic is connected.' }).waitFor({ state: 'attached' });
+      await page.locator('.spoken', { hasText: 'The key for Anthropic is saved.' }).waitFor({ state: 'attached' });
       await page.getByRole('button', { name: 'Connect a provider' }).waitFor({ state: 'detached' });
       await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe('BUTTON');
       await page.getByRole('button', { name: /^Open a folder/ }).click();

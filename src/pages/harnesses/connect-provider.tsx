@@ -31,20 +31,26 @@ export function ConnectProvider({ harnessId, account: known, providerId: wantedI
   /** A key may turn out to be for another provider, which is then connected beside it. */
   const account = known?.providerId && known.providerId !== providerId ? undefined : known;
   const close = () => harnesses.connecting.set(null);
-  const connected = (name = provider?.name) => {
-    notices.say(`${name} is connected.`);
+  const connected = (news: string) => {
+    notices.say(news);
     void harnesses.connected(harnessId);
   };
   if (provider && isSigningIn)
     return (
-      <SignIn harnessId={harnessId} account={account} provider={provider} onConnected={connected} onClose={close} />
+      <SignIn
+        harnessId={harnessId}
+        account={account}
+        provider={provider}
+        onConnected={() => connected(provider.oauth ? `You are signed in to ${provider.name}.` : untried(provider))}
+        onClose={close}
+      />
     );
   if (isByAddress)
     return (
       <AddProviderDialog
         harnesses={rows.filter(({ id }) => id === harnessId)}
         apiKey={key}
-        onAdded={({ name }) => connected(name)}
+        onAdded={({ name }) => connected(`${name} is added.`)}
         onClose={close}
       />
     );
@@ -52,10 +58,11 @@ export function ConnectProvider({ harnessId, account: known, providerId: wantedI
   /** The key that a provider has must not go without a word. */
   const isTaken = provider?.authenticated === true && !account;
   const saveKey = async () => {
+    if (!provider) return;
     const pasted = readApiKey(key, providerId);
     if (isTaken && use === 'second') await api.invoke('providerAccounts:addApiKey', harnessId, providerId, pasted);
     else await api.invoke('providerAccounts:setApiKey', harnessId, providerId, pasted, account?.id);
-    connected();
+    connected(untried(provider));
   };
   const takesKey = provider?.apiKey !== false;
   return (
@@ -89,7 +96,7 @@ export function ConnectProvider({ harnessId, account: known, providerId: wantedI
       )}
       {isTaken && (
         <div className="line">
-          {provider.name} is connected already
+          {provider.name} is set up already
           <Pick
             label="What becomes of it"
             className="pick boxed"
@@ -146,8 +153,12 @@ export function ConnectProvider({ harnessId, account: known, providerId: wantedI
   );
 }
 
+/** No provider is asked about a key before the agent uses it. */
+const untried = ({ name }: OfferedProvider): string =>
+  `The key for ${name} is saved. Your first message will show whether it works.`;
+
 function factOf({ authenticated, modelCount }: OfferedProvider): string {
-  if (authenticated) return 'connected';
+  if (authenticated) return 'set up';
   return modelCount === 1 ? '1 model' : `${modelCount} models`;
 }
 
