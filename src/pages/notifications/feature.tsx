@@ -1,5 +1,6 @@
 import { Bell } from 'lucide-react';
 import type { Feature } from '../feature.ts';
+import { withOneFullDisk } from '../state/full-disk.ts';
 import { lifetimeOf } from '../state/notices.ts';
 import { later } from '../ui/later.tsx';
 import { followAlerts } from './alerts.ts';
@@ -13,14 +14,14 @@ export const notifications: Feature = {
   },
   // A notice goes after a while or covers what is below it, and lies many stops of Tab away.
   commandsNow: ({ notices }) =>
-    notices.list.get().flatMap((notice) => {
-      const { id, message, action, also } = notice;
+    withOneFullDisk(notices.list.get()).flatMap((notice) => {
+      const { message, action, also } = notice;
       const close = lifetimeOf(notice) === undefined && { label: 'Close the notice', run: () => undefined };
       return [action, also, close].flatMap((way) => {
         if (!way) return [];
         const run = () => {
           way.run();
-          notices.dismiss(id);
+          notices.close(notice);
         };
         return [{ title: way.label, where: message, also: 'notice undo', run }];
       });

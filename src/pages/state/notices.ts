@@ -19,6 +19,8 @@ export interface Notice {
   place?: FilePlace;
   /** What the main process was asked for in vain. The notice goes once that is done after all. */
   failed?: Failed;
+  /** The ids of others that it tells of as well. */
+  covers?: readonly string[];
 }
 
 type Asked = readonly [channel: string, ...args: unknown[]];
@@ -110,6 +112,11 @@ export class Notices {
 
   dismiss(id: string): void {
     this.#removeWhere((each) => each.id === this.#idOf(id));
+  }
+
+  /** One of the list, as its reader saw it. */
+  close({ id, covers = [] }: Notice): void {
+    this.#removeWhere((each) => each.id === id || covers.includes(each.id));
   }
 
   #idOf(id: string): string {

@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import { type FilePlace, placeOfThread } from '../state/file-place.ts';
+import { withOneFullDisk } from '../state/full-disk.ts';
 import { lifetimeOf, type Notice } from '../state/notices.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
@@ -42,11 +43,9 @@ export function NoticeList() {
   return createPortal(
     <>
       <div ref={notes} className="notices" data-seat={seat} role="log" aria-live="polite" aria-label="Notices">
-        {list
-          .filter(({ kind }) => kind !== 'heard')
-          .map((notice) => (
-            <NoticeRow key={notice.id} notice={notice} />
-          ))}
+        {withOneFullDisk(list.filter(({ kind }) => kind !== 'heard')).map((notice) => (
+          <NoticeRow key={notice.id} notice={notice} />
+        ))}
       </div>
       <div className="spoken" aria-live="polite">
         {list
@@ -93,7 +92,7 @@ function useLifetime(notice: Notice): void {
     let seen = 0;
     const timer = setInterval(() => {
       if (!document.hidden && !document.querySelector('.notices:focus-within')) seen += LOOK_MS;
-      if (seen >= lifetime) notices.dismiss(notice.id);
+      if (seen >= lifetime) notices.close(notice);
     }, LOOK_MS);
     return () => clearInterval(timer);
   }, [notice, notices]);
@@ -102,7 +101,7 @@ function useLifetime(notice: Notice): void {
 function NoticeRow({ notice }: { notice: Notice }) {
   const workspace = useWorkspace();
   const { navigation, notices } = workspace;
-  const { id, kind, message, details, action, also, place } = notice;
+  const { kind, message, details, action, also, place } = notice;
   const elsewhere = useSelected(navigation.place, () => place && nameFromHere(workspace, place));
   const [isWhole, setWhole] = useState(false);
   useLifetime(notice);
@@ -115,7 +114,7 @@ function NoticeRow({ notice }: { notice: Notice }) {
           className="plain"
           onClick={() => {
             way.run();
-            notices.dismiss(id);
+            notices.close(notice);
           }}
         >
           {way.label}
@@ -131,7 +130,7 @@ function NoticeRow({ notice }: { notice: Notice }) {
         if (event.key !== 'Escape') return;
         event.preventDefault();
         followKeyboard();
-        notices.dismiss(id);
+        notices.close(notice);
       }}
     >
       <Mark name={MARKS[kind]} />
@@ -152,7 +151,7 @@ function NoticeRow({ notice }: { notice: Notice }) {
         label="Close"
         icon={X}
         onMouseDown={(event) => event.preventDefault()}
-        onClick={() => notices.dismiss(id)}
+        onClick={() => notices.close(notice)}
       />
     </div>
   );
