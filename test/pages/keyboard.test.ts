@@ -714,7 +714,11 @@ test('the dock is reached, left and called back by keys', async () => {
   await panel('Files').getByRole('treeitem', { name: 'README.md' }).click();
   await readme.click();
   await tabs.getByRole('tab', { name: 'Git' }).click();
-  await panel('Git').waitFor();
+  await panel('Git').getByRole('textbox', { name: 'Commit message' }).waitFor();
+  // Whoever clicks a tab to look goes on with the message.
+  await keyboard.type('Go on');
+  expect(await message(page).inputValue()).toBe('Go on');
+  await message(page).fill('');
   await tabs.getByRole('tab', { selected: true }).focus();
   for (let left = await tabs.getByRole('tab').count(); left > 0; left -= 1) {
     await keyboard.press('ArrowRight');

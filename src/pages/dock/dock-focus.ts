@@ -13,6 +13,9 @@ const OPEN_TAB = '.head-dock [role=tab][aria-selected=true]';
 /** A panel that opens for the first time is still on its way. */
 const PATIENCE_MS = 2_000;
 
+/** Before that, its panel may be about to take the keyboard, as a terminal does. */
+export const isDockRead = (): boolean => document.querySelector('#dock:not(:empty, :has(.working))') !== null;
+
 const isInDock = (): boolean => Boolean(document.activeElement?.closest('.dock, .head-dock'));
 
 /** Gives the keyboard to the open panel, and there to what is worked with, or wanted, once it is read; not if the reader goes elsewhere meanwhile. */

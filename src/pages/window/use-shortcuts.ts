@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { keyOf } from '../../lib/key-chords.ts';
-import { goOnInDock, stepBack } from '../dock/dock-focus.ts';
+import { goOnInDock, isDockRead, stepBack } from '../dock/dock-focus.ts';
 import { chordsOf, keysOf } from '../state/shortcuts.ts';
 import { once } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -9,18 +9,21 @@ import { TEXT_FIELDS } from '../ui/text-fields.ts';
 
 /** The threads and the conversation, whose buttons know no letters. */
 const AROUND_MESSAGE = `:is(.threads, .head-threads, .talk, .head-talk) :not(.card, .card *, ${TEXT_FIELDS})`;
+const DOCK_TAB = '.head-dock [role=tab]';
 
 /**
  * A button that goes as it is pressed, such as "Stop" or that of a notice, leaves the keyboard nowhere. What is typed or
  * pasted then is for the open dialog, else for the agent. On a button it would be lost up to the first space, which presses it.
  */
-function typeSomewhere({ composer }: Workspace, event: KeyboardEvent): void {
+function typeSomewhere({ composer, navigation }: Workspace, event: KeyboardEvent): void {
   const isTyping =
     event.key.length === 1 && !event.altKey && (!(event.ctrlKey || event.metaKey) || keyOf(event) === 'v');
   const { activeElement, body } = document;
   if (!isTyping || !activeElement) return;
   if (activeElement !== body) {
-    if (event.key !== ' ' && activeElement.matches(AROUND_MESSAGE)) composer.current?.focus();
+    // Keys that pass by a tab leave its panel aside; a click means it, and a panel to write in takes the keyboard itself.
+    const isOnClickedTab = activeElement.matches(DOCK_TAB) && navigation.dockFocus.get() && isDockRead();
+    if (event.key !== ' ' && (isOnClickedTab || activeElement.matches(AROUND_MESSAGE))) composer.current?.focus();
     return;
   }
   const dialog = [...document.querySelectorAll('.dialog[data-open], .palette')].at(-1);
