@@ -139,9 +139,9 @@ export class GitHubProviderApiCore {
   }
 
   /** Every item of a list whose path asks for `per_page=100`, one page after the other. `field`: where an answer has it. */
-  async readCollection(path: string, field?: string): Promise<unknown[]> {
+  async readCollection(path: string, field?: string, most = MAX_COLLECTION_PAGES): Promise<unknown[]> {
     const items: unknown[] = [];
-    for (let page = 1; page <= MAX_COLLECTION_PAGES; page += 1) {
+    for (let page = 1; page <= most; page += 1) {
       const read = await this.request(page === 1 ? path : `${path}&page=${page}`);
       const answer = field !== undefined && isRecord(read) ? read[field] : read;
       if (!Array.isArray(answer)) throw new Error('GitHub returned an invalid collection');

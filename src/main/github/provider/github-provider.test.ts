@@ -352,6 +352,17 @@ test.each([
   expect(sent).toEqual(tokens);
 });
 
+test('all labels of a large organisation can be chosen, while a history without an end is refused', async () => {
+  vi.stubGlobal('fetch', async (url: string) => {
+    const page = Number(new URL(url).searchParams.get('page') ?? 1);
+    const names = Array.from({ length: page > 100 ? 1 : 100 }, (_, index) => `${page}-${index}`);
+    return Response.json(names.map((name) => ({ name, color: 'ffffff' })));
+  });
+  const { metadata, issues } = new GitHubProvider({ token: TOKEN });
+  expect(await metadata.listRepositoryLabels(REPOSITORY)).toHaveLength(10_001);
+  await expect(issues.listIssueComments({ ...REPOSITORY, issueNumber: 1 })).rejects.toThrow('page limit');
+});
+
 test('a token that can’t be sent is not repeated in the failure', async () => {
   await expect(new GitHubProviderApiCore({ token: 'top\nsecret' }).request('/user')).rejects.toThrow(
     /^The header Authorization holds characters that cannot be sent$/,

@@ -13,6 +13,9 @@ import { mapUsable, readList, readRecord } from '../../../lib/formats/payload.ts
 
 type ItemTarget = PullRequestTarget | IssueTarget;
 
+/** Who can't be offered all of them can't choose: large organisations have tens of thousands. */
+const MAX_CHOICE_PAGES = 1_000;
+
 /** Each write replaces what the pull request or issue had, and answers what GitHub has stored. */
 export class GitHubProviderRepositoryMetadata {
   readonly #api: GitHubProviderApiCore;
@@ -29,18 +32,15 @@ export class GitHubProviderRepositoryMetadata {
 
   /** The assignable accounts: the collaborators are told only to those who may push. */
   async listRepositoryMentionUsers(target: RepositoryTarget): Promise<GitHubAssignee[]> {
-    return toAssignees(await this.#api.readCollection(`${repoPath(target)}/assignees?per_page=100`));
+    return toAssignees(await this.#readChoices(`${repoPath(target)}/assignees?per_page=100`));
   }
 
   async listRepositoryLabels(target: RepositoryTarget): Promise<GitHubLabel[]> {
-    return toLabels(await this.#api.readCollection(`${repoPath(target)}/labels?per_page=100`));
+    return toLabels(await this.#readChoices(`${repoPath(target)}/labels?per_page=100`));
   }
 
   async listRepositoryMilestones(target: RepositoryTarget): Promise<GitHubMilestone[]> {
-    return mapUsable(
-      await this.#api.readCollection(`${repoPath(target)}/milestones?state=open&per_page=100`),
-      toMilestone,
-    );
+    return mapUsable(await this.#readChoices(`${repoPath(target)}/milestones?state=open&per_page=100`), toMilestone);
   }
 
   async setPullRequestLabels(target: ItemTarget, labels: string[]): Promise<GitHubLabel[]> {
@@ -55,5 +55,9 @@ export class GitHubProviderRepositoryMetadata {
   async setPullRequestMilestone(target: ItemTarget, milestone: number | null): Promise<GitHubMilestone | null> {
     const answer = await this.#api.request(issuePath(target), { method: 'PATCH', body: { milestone } });
     return toMilestone(readRecord(answer, 'milestone'));
+  }
+
+  #readChoices(path: string): Promise<unknown[]> {
+    return this.#api.readCollection(path, undefined, MAX_CHOICE_PAGES);
   }
 }
