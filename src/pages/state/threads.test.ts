@@ -25,6 +25,34 @@ test('older threads join the list wherever the known ones stand in the history',
   ]);
 });
 
+test('a thread that leaves its own files says which changes stay there', async () => {
+  const trees = {
+    own: {
+      repositoryRoot: '/trees/own',
+      branch: 'own',
+      changes: [{ path: 'a', staged: true }, { path: 'a' }, { path: 'b' }],
+    },
+    main: { repositoryRoot: '/p', branch: 'main', changes: [{ path: 'c' }] },
+  };
+  const api = {
+    on: () => () => {},
+    invoke: async (channel: string, _projectId: string, id: string, scopeBucketId: string) =>
+      channel === 'git:status'
+        ? trees[id === 'own' ? 'own' : 'main']
+        : { ok: true, thread: { ...begun, id, scopeBucketId } },
+  };
+  const begun: Thread = { ...thread('t', 1), title: 'Books', status: 'completed' };
+  const notices = new Notices();
+  const threads = new Threads(api as unknown as PageApi, notices);
+  await threads.moveToScope(begun, 'in the same folder');
+  await threads.moveToScope({ ...begun, status: 'created', scopeBucketId: 'own' }, 'default');
+  expect(notices.list.get()).toEqual([]);
+  await threads.moveToScope({ ...begun, scopeBucketId: 'own' }, 'default');
+  expect(notices.list.get()).toMatchObject([
+    { message: '“Books” works elsewhere now. 2 files not committed yet stayed on own.', details: 'a\nb' },
+  ]);
+});
+
 test('a list that was read before a thread changed does not undo the change', async () => {
   let tell: (thread: Thread) => void = () => {};
   const waiting: Thread = { ...thread('t', 1), status: 'awaiting_approval', updatedAt: 1 };

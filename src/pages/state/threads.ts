@@ -14,8 +14,10 @@ import {
   type ThreadSettings,
 } from '../../lib/types/thread.ts';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
+import { count } from '../../lib/count.ts';
 import { archive, archivedNotice } from './archive.ts';
 import { worksFor } from './crew.ts';
+import { placeOfThread, reach } from './file-place.ts';
 import { FailureWithStep, type Notice, type Notices, sentenceOf } from './notices.ts';
 import { saysTheSame } from './says-the-same.ts';
 import { sliceOf } from '../scopes/scope-slices.ts';
@@ -445,6 +447,25 @@ export class Threads {
       const moved = await this.#api.invoke('thread:moveScope', thread.projectId, thread.id, scopeBucketId);
       if (!moved.ok) throw new Error(moved.refusal);
       this.put([moved.thread]);
+      if (thread.status !== 'created') await this.#tellLeftFiles(thread, moved.thread);
+    });
+  }
+
+  /** Changes that are not committed stay in the folder where they were made, out of the thread's sight. */
+  async #tellLeftFiles(before: Thread, after: Thread): Promise<void> {
+    const [left, here] = await Promise.all(
+      [before, after].map((thread) => {
+        const { api, projectId, rest } = reach(this.#api, placeOfThread(thread));
+        return api.invoke('git:status', projectId, rest[0]).catch(() => undefined);
+      }),
+    );
+    const files = [...new Set(left?.changes.map(({ path }) => path))];
+    if (!left || files.length === 0 || left.repositoryRoot === here?.repositoryRoot) return;
+    const place = left.detached ? left.repositoryRoot : left.branch;
+    this.#notices.add({
+      kind: 'info',
+      message: `“${after.title}” works elsewhere now. ${count(files.length, 'file', 'files')} not committed yet stayed on ${place}.`,
+      details: files.join('\n'),
     });
   }
 
