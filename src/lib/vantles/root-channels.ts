@@ -48,6 +48,27 @@ const HOOK_CHANNELS = new Set([
   'git:createBranch',
   'git:createTrackingBranch',
 ]);
+/** What is staged, by hand or by what they bring. */
+const INDEX_CHANNELS = new Set([
+  ...HOOK_CHANNELS,
+  'git:pull',
+  'git:pullIntegrate',
+  'git:syncWith',
+  'git:preparePrResolve',
+  'git:finishPrResolve',
+  'git:stage',
+  'git:unstage',
+  'git:discard',
+  'git:restoreFiles',
+  'git:reset',
+  'git:stash',
+  'git:popStash',
+  'git:abortMerge',
+  'git:abortRebase',
+  'git:saveConflictResolution',
+  'git:resolveConflicted',
+  'git:acceptConflictSide',
+]);
 
 /** Whether a channel of the app is carried out where the thread's checkout is. */
 export function runsAtCheckout(channel: string): boolean {
@@ -62,6 +83,11 @@ export function reachesGitRemote(channel: string): boolean {
 /** Such an operation may take long, so nothing else must wait behind it. */
 export function mayTakeLong(channel: string): boolean {
   return REMOTE_CHANNELS.has(channel) || HOOK_CHANNELS.has(channel);
+}
+
+/** Such operations take turns: a file that is staged while the hooks of a commit run would go into that commit. */
+export function changesIndex(channel: string): boolean {
+  return INDEX_CHANNELS.has(channel);
 }
 
 /** These involve this computer: its files, its dialogs and its browser. */

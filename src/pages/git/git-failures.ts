@@ -53,7 +53,7 @@ const KNOWN_WORDS: readonly (readonly [RegExp, Step])[] = [
     },
   ],
   [
-    /index\.lock': File exists/,
+    /index\.lock': File exists|Another git process holds /,
     {
       message:
         'Another git command is at work in this repository. Try again when it is done. If it was broken off, delete the index.lock that it left.',

@@ -170,21 +170,23 @@ test('A run tells its end though its service was killed, and nothing there start
   }
 }, 60_000);
 
-test('A commit that waits for its hooks holds up no other work on files', async () => {
+test('A commit that waits for its hooks holds up no other work on files, and takes along nothing that is staged meanwhile', async () => {
   const service = open();
   const root = join(machine.home, 'hooked');
   const hook = '#!/bin/sh\nuntil [ -e tested ]; do sleep 0.1; done\n';
   await machine.run('git init -q hooked && cd hooked && git config user.name A && git config user.email a@localhost');
   await service.putFile(VANTLE, root, '.git/hooks/pre-commit', Buffer.from(hook), 0o755);
-  await service.putFile(VANTLE, root, 'new', Buffer.from('new'));
+  for (const name of ['new', 'later']) await service.putFile(VANTLE, root, name, Buffer.from(name));
   const ask = (channel: string, ...args: unknown[]) =>
     service.rootOperation(VANTLE, { root, projectId: 'p', channel, args });
   await ask('git:stage', ['new']);
   const committed = ask('git:commit', 'Tested');
+  const staged = ask('git:stage', ['later']);
   // Without a file that this writes, the commit never ends.
   await ask('projectFiles:createFile', '', 'tested');
-  expect(await committed).toMatchObject({ changes: [{ path: 'tested' }] });
-  expect(await machine.run('git -C hooked log -1 --format=%s')).toContain('Tested');
+  expect(await committed).toMatchObject({ changes: [{ path: 'later' }, { path: 'tested' }] });
+  expect(await staged).toMatchObject({ stagedChanges: 1 });
+  expect(await machine.run('git -C hooked log -1 --format=%s --name-only')).toContain('Tested\n\nnew\n');
 }, 30_000);
 
 test('Without a lasting connection each request goes alone', async () => {

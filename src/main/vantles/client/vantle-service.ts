@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
+import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { errorText } from '../../../lib/error-text.ts';
-import { mayTakeLong, reachesGitRemote } from '../../../lib/vantles/root-channels.ts';
+import { changesIndex, mayTakeLong, reachesGitRemote } from '../../../lib/vantles/root-channels.ts';
 import { VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import {
   encodeArguments,
@@ -94,6 +95,8 @@ export class VantleService {
   readonly #updates: ServiceUpdates;
   /** Every panel of a thread asks for its checkout. */
   readonly #clones = new SingleFlight<string>();
+  /** By Vantle and folder, as each long operation has a process of its own there. */
+  readonly #changes = new KeyedQueue();
 
   constructor({ lendGitIdentity, releaseIdleRuns, ...parts }: VantleServiceParts) {
     const { ssh, storage } = parts;
@@ -257,7 +260,12 @@ export class VantleService {
   }
 
   /** Runs one of the app's channels against a checkout on the Vantle. */
-  async rootOperation(vantleId: string, operation: RootOperation): Promise<unknown> {
+  rootOperation(vantleId: string, operation: RootOperation): Promise<unknown> {
+    const run = (): Promise<unknown> => this.#rootOperation(vantleId, operation);
+    return changesIndex(operation.channel) ? this.#changes.run(`${vantleId} ${operation.root}`, run) : run();
+  }
+
+  async #rootOperation(vantleId: string, operation: RootOperation): Promise<unknown> {
     const { root, projectId, channel, args, localRepository, peers } = operation;
     const isNetwork = reachesGitRemote(channel);
     const localIdentityFile = isNetwork ? await this.#lendGitIdentity(vantleId, localRepository) : undefined;
