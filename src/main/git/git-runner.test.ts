@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, readFileSync, utimesSync, writeFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { isolateGit, repositories, TestRepository } from '../../../test/support/git-repository.ts';
@@ -113,6 +113,22 @@ test('a repository that takes its files from another folder says so, and is none
   repo.git('config', 'core.worktree', mine.path);
   expect(await repositoryPrograms(repo.path)).toMatchObject([{ command: `core.worktree=${mine.path}` }]);
   expect(await new ProjectRepositories().metadataOf(repo.path)).toBeUndefined();
+});
+
+test('git is asked about submodules only as they change', async () => {
+  using place = repositories();
+  const { repo } = place;
+  const inner = TestRepository.create(join(repo.path, 'inner'));
+  inner.commit('Inner', { 'i.txt': '' });
+  repo.git('add', 'inner');
+  repo.commit('First');
+  expect(await repositoryPrograms(repo.path)).toEqual([]);
+  // Without these, git finds no repository.
+  for (const { path } of [repo, inner]) renameSync(join(path, '.git/objects'), join(path, '.git/away'));
+  expect(await repositoryPrograms(repo.path)).toEqual([]);
+  for (const { path } of [repo, inner]) renameSync(join(path, '.git/away'), join(path, '.git/objects'));
+  inner.git('config', 'filter.inner.clean', 'cat');
+  expect(await repositoryPrograms(repo.path)).toMatchObject([{ command: 'filter.inner.clean=cat' }]);
 });
 
 test('a command that the user asked for begins only after a yes to all that the `.git` of a folder names', async () => {

@@ -3,6 +3,7 @@ import { access, lstat, readdir, realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { succeeds } from '../../lib/async/succeeds.ts';
+import { mapConcurrent } from '../../lib/async/work-queue.ts';
 import { toPosixPath } from '../../lib/path-text.ts';
 import type { ProjectProgram } from '../../lib/types/permission.ts';
 import { lookBelow } from '../base/look-below.ts';
@@ -49,8 +50,16 @@ const MAX_INDEX_BYTES = 512 * 1024 * 1024;
 const BELOW_LIFETIME_MS = 600_000;
 const ABSENT = { ctimeNs: undefined, birthtimeNs: undefined };
 
-/** By folder: the state in which its repository named no program and led to no other repository. */
-const harmless = new Map<string, string>();
+const AT_A_TIME = 8;
+
+interface Look {
+  programs: Omit<RepositoryProgram, 'at'>[];
+  /** Where git may start as well: submodules and the targets of a push. */
+  others: string[];
+}
+
+/** By folder: the state in which its repository named no program, and what it led to. */
+const harmless = new Map<string, { state: string; others: string[] }>();
 
 const below = new Map<string, { found: string[]; until: number }>();
 
@@ -59,21 +68,35 @@ const below = new Map<string, { found: string[]; until: number }>();
  * an archive does. Git also starts in submodules, and at the other end of a push to this machine.
  */
 export async function repositoryPrograms(directory: string): Promise<RepositoryProgram[]> {
-  const state = await stateOf(directory);
-  if (state !== undefined && harmless.get(directory) === state) return [];
   const places = new Set([directory]);
   const programs: RepositoryProgram[] = [];
-  for (const place of places) {
-    const found = await programsAt(place).catch((error: unknown) => {
-      if (place === directory || isUnread(error)) throw error;
-    });
-    for (const program of found?.programs ?? [])
-      programs.push({ ...program, at: place, file: toPosixPath(relative(directory, program.file)) });
-    for (const other of found?.others ?? []) places.add(other);
+  for (let next = [directory]; next.length > 0;) {
+    const looks = await mapConcurrent(next, AT_A_TIME, (place) =>
+      lookAt(place).catch((error: unknown) => {
+        if (place === directory || isUnread(error)) throw error;
+      }),
+    );
+    for (const [index, place] of next.entries())
+      for (const program of looks[index]?.programs ?? [])
+        programs.push({ ...program, at: place, file: toPosixPath(relative(directory, program.file)) });
+    next = [...new Set(looks.flatMap((look) => look?.others ?? [])).difference(places)];
+    for (const place of next) places.add(place);
   }
-  if (state !== undefined && programs.length === 0 && places.size === 1) harmless.set(directory, state);
   return programs;
 }
+
+/** Asks git only where something has changed: there may be many submodules, and each turn looks. */
+async function lookAt(place: string): Promise<Look> {
+  const state = await stateOf(place);
+  const known = harmless.get(place);
+  const isKnown = known !== undefined && known.state === state;
+  const { programs, others } = isKnown ? { programs: [], others: known.others } : await programsAt(place);
+  if (state !== undefined && programs.length === 0) harmless.set(place, { state, others });
+  return { programs, others: await keep(others, isRepository) };
+}
+
+const isRepository = async (path: string): Promise<boolean> =>
+  (await pathIsAccessible(join(path, 'HEAD'))) || pathIsAccessible(join(path, '.git'));
 
 /** Where git itself fails it starts nothing, but what is too long or too slow to be read may name anything. */
 export const isUnread = (error: unknown): boolean =>
@@ -137,7 +160,8 @@ export async function sharedGitFolder(directory: string): Promise<string> {
   return realpath(resolve(directory, await answerOf(directory, '--git-common-dir')));
 }
 
-async function programsAt(place: string): Promise<{ programs: Omit<RepositoryProgram, 'at'>[]; others: string[] }> {
+/** Names the others whether or not they are there. */
+async function programsAt(place: string): Promise<Look> {
   const [{ own, trusted }, top, gitFolder] = await Promise.all([
     settingsOf(place),
     // Without files of its own, the place itself.
@@ -207,11 +231,10 @@ async function hooksIn(folder: string): Promise<string[]> {
 
 async function submodulesOf(top: string): Promise<string[]> {
   const index = await gitText(top, ['ls-files', '--stage', '-z'], { maxBytes: MAX_INDEX_BYTES }).catch(() => '');
-  const paths = submodulesIn(index).map((path) => join(top, path));
-  return keep(paths, (path) => pathIsAccessible(join(path, '.git')));
+  return submodulesIn(index).map((path) => join(top, path));
 }
 
-/** The repositories of this machine that a push may go to. */
+/** Where a push may go on this machine. */
 async function pushTargetsOf(place: string, top: string, settings: readonly GitSetting[]): Promise<string[]> {
   // Where git can't read them, it pushes nothing.
   const remotes = await gitText(place, ['remote', '-v']).catch(nothingUnlessUnread);
@@ -219,14 +242,10 @@ async function pushTargetsOf(place: string, top: string, settings: readonly GitS
     ...[...remotes.matchAll(/\t(.+) \(push\)$/gm)].map(([, address = '']) => address),
     ...settings.flatMap(([key, value]) => (PUSH_TARGET.test(key) ? [value] : [])),
   ];
-  const paths = addresses.flatMap((address) => {
+  return addresses.flatMap((address) => {
     const path = resolve(top, address.replace(/^file:\/\//, ''));
     return path === top ? [] : [path, `${path}.git`];
   });
-  return keep(
-    paths,
-    async (path) => (await pathIsAccessible(join(path, 'HEAD'))) || pathIsAccessible(join(path, '.git')),
-  );
 }
 
 async function keep(paths: readonly string[], isMeant: (path: string) => Promise<boolean>): Promise<string[]> {
