@@ -55,6 +55,8 @@ export interface CheckpointSnapshot {
   /** Canonical absolute path. */
   projectRoot: string;
   createdAt: number;
+  /** How many milliseconds the times of the project's files are ahead of ours, where its disk goes by another clock. */
+  clockAhead?: number;
   /** By project-relative path with `/`; only the changed paths once the record was compacted. */
   files: Record<string, CheckpointFile>;
   /** Left out because they are too large or can't be read. */

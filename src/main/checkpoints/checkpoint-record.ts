@@ -69,7 +69,7 @@ export function baselineOf(
     if (change.before) files[change.path] = change.before;
     else delete files[change.path];
   }
-  const { id, createdAt, git = now.git } = before;
+  const { id, createdAt, git = now.git, clockAhead } = before;
   // What the turn has made too large to be kept it did not find. Somebody else's file in that place it did.
   const own = new Set(
     changes.flatMap(({ path, after }) => (after && fileAt(now, path)?.hash === after.hash ? path : [])),
@@ -79,6 +79,7 @@ export function baselineOf(
     ...now,
     id,
     createdAt,
+    clockAhead: now.clockAhead ?? clockAhead,
     files,
     git,
     skippedFiles: now.skippedFiles?.filter(isFound),

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { CheckpointChange } from '../../lib/types/checkpoint.ts';
 import type { ToolRun, TurnWatch } from '../../lib/types/session.ts';
+import { timeHere } from './disk-clock.ts';
 
 /** The app hears a little late that a tool has begun. */
 export const HEARD_LATE_MS = 100;
@@ -31,10 +32,11 @@ export function maySwitch(runs: Iterable<ToolRun>, second: number): boolean {
   );
 }
 
-/** When a file was last changed or put in its place; nothing where there is none. */
+/** When a file was last changed or put in its place, by our clock; nothing where there is none. */
 export function timeOfFile(path: string): number | undefined {
   try {
-    return lstatSync(path, { throwIfNoEntry: false })?.ctimeMs;
+    const status = lstatSync(path, { throwIfNoEntry: false });
+    return status && timeHere(status, status.ctimeMs);
   } catch {
     // A file stands where a folder was, or nobody may look.
     return undefined;

@@ -2,31 +2,30 @@ import { basename, dirname } from 'node:path';
 import type { CheckpointChange, CheckpointFile, CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
 import type { ChangeTrackingService } from '../git/change-tracking-service.ts';
 import { arrivedAt, FILE, kindAt, sizeAt } from '../git/file-status.ts';
+import { beganOnDisk } from './disk-clock.ts';
 import { MAX_TEXT_BYTES, textLines } from './moved-lines.ts';
 
 type Project = Pick<ChangeTrackingService, 'scan' | 'describe' | 'readBlob' | 'readPath'>;
 
-/** The file system's clock lags behind. */
-const CLOCK_STEP_MS = 20;
 /** Nobody moves and edits more by hand. */
 const MOST_EDITED = 200;
 
 /** Of files that a turn has made and that are gone from their places, those that lie elsewhere in the project now. */
 export async function movedSince(
   tracker: Project,
-  { projectRoot, createdAt }: CheckpointSnapshot,
+  before: CheckpointSnapshot,
   gone: readonly CheckpointFile[],
   changes: readonly CheckpointChange[],
 ): Promise<ReadonlySet<string>> {
   const sizes = new Set(gone.map(({ size }) => size).filter(Boolean));
   if (sizes.size === 0) return new Set();
+  const { projectRoot } = before;
+  const since = beganOnDisk(before);
   const { paths, statuses } = await tracker.scan(projectRoot);
   // An older file of the same content has nothing to do with it.
   const recent = new Map(
     paths.flatMap((path, index) =>
-      kindAt(statuses, index) === FILE && arrivedAt(statuses, index) >= createdAt - CLOCK_STEP_MS
-        ? [[path, sizeAt(statuses, index)]]
-        : [],
+      kindAt(statuses, index) === FILE && arrivedAt(statuses, index) >= since ? [[path, sizeAt(statuses, index)]] : [],
     ),
   );
   const alike = [...recent].flatMap(([path, size]) => (sizes.has(size) ? path : []));

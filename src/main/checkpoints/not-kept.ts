@@ -5,10 +5,8 @@ import type { CheckpointChange, CheckpointSnapshot, NotKept, TurnCheckpoint } fr
 import { isInside } from '../base/contained-path.ts';
 import { isFolderPath, sourcesOfPath } from '../database/checkpoint-summary.ts';
 import { hasOddName, statusOf } from '../git/file-status.ts';
+import { beganOnDisk } from './disk-clock.ts';
 import { shellWrites } from './shell-write-paths.ts';
-
-/** The file system's clock lags behind. */
-const CLOCK_STEP_MS = 20;
 
 /**
  * What of a file or folder no undo of the running turn brings back, should it go or be overwritten now. Left out is what builds
@@ -32,10 +30,11 @@ export function lostWithoutUndo({ unkept = [] }: CheckpointSnapshot, path: strin
  * such as that of the installed packages.
  */
 export function writtenUnseen(
-  { projectRoot, createdAt, unkept = [] }: CheckpointSnapshot,
+  before: CheckpointSnapshot,
   paths: Iterable<string>,
   isByTool: (path: string) => boolean,
 ): NotKept[] {
+  const { projectRoot, unkept = [] } = before;
   const folders = unkept.filter(({ path }) => isFolderPath(path));
   return [...paths].flatMap((path): NotKept[] => {
     try {
@@ -47,7 +46,7 @@ export function writtenUnseen(
       const status = lstatSync(place, { throwIfNoEntry: false });
       // A folder tells when it lost something. What was not there need not have been, either.
       const { mtimeMs, ctimeMs } = status ?? lstatSync(dirname(place));
-      const isChanged = Math.max(mtimeMs, ctimeMs) >= createdAt - CLOCK_STEP_MS;
+      const isChanged = Math.max(mtimeMs, ctimeMs) >= beganOnDisk(before);
       return isChanged ? [{ path, reason, kind: status ? 'modified' : 'deleted' }] : [];
     } catch {
       // Nobody may look, or nothing can have such a name.
@@ -84,7 +83,7 @@ const COPY = /\bcp(?= )/g;
  */
 export function movedIn(
   { changes: earlier, movedIn: known = [] }: TurnCheckpoint,
-  { projectRoot, createdAt }: CheckpointSnapshot,
+  before: CheckpointSnapshot,
   changes: readonly CheckpointChange[],
   wasHere: ((file: Stats) => boolean) | undefined,
 ): string[] {
@@ -96,9 +95,9 @@ export function movedIn(
     if (kind !== 'created') return [];
     if (decided.get(path) === after?.hash) return known.includes(path) ? path : [];
     try {
-      const file = lstatSync(join(projectRoot, path));
+      const file = lstatSync(join(before.projectRoot, path));
       // It may have been another file of the project, written anew.
-      return isMovedIn(file, createdAt) && !(wasHere?.(file) ?? kinds.has(extname(path))) ? path : [];
+      return isMovedIn(file, beganOnDisk(before)) && !(wasHere?.(file) ?? kinds.has(extname(path))) ? path : [];
     } catch {
       // It went again meanwhile.
       return [];
@@ -106,15 +105,16 @@ export function movedIn(
   });
 }
 
-const isMovedIn = ({ birthtimeMs, nlink }: Stats, createdAt: number): boolean =>
-  birthtimeMs > 0 && birthtimeMs <= createdAt - CLOCK_STEP_MS && nlink === 1;
+const isMovedIn = ({ birthtimeMs, nlink }: Stats, began: number): boolean =>
+  birthtimeMs > 0 && birthtimeMs <= began && nlink === 1;
 
 /**
  * Where each file of the user's lay before the turn moved it into the project, if it is not there any more: no undo brings it
  * back to that place. What the turn had made itself is younger, or comes from a folder for temporary files.
  */
 export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => string | undefined {
-  const { projectRoot, createdAt } = turn.before;
+  const { projectRoot, clockAhead = 0 } = turn.before;
+  const began = beganOnDisk(turn.before);
   const comesBack = new Set(
     turn.changes.flatMap(({ kind, before }) => (kind === 'deleted' && before ? before.hash : [])),
   );
@@ -133,7 +133,7 @@ export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => s
     const file = join(projectRoot, path);
     const status = statusOf(file);
     const { mtimeMs = Infinity, ctimeMs = Infinity } = status ?? {};
-    const isOlder = (at: number) => at <= createdAt - CLOCK_STEP_MS;
+    const isOlder = (at: number) => at <= began;
     if (kind === 'deleted' || (after && comesBack.has(after.hash))) return undefined;
     // Its own move would have changed that time.
     if (isOlder(ctimeMs)) return 'a folder that was moved there';
@@ -142,7 +142,7 @@ export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => s
     const places = sources
       .flatMap(({ command = '', window }, at) => {
         // What was written after its move tells no more how old it is.
-        const isWrittenSince = at < sources.length - 1 || mtimeMs > (window?.endedAt ?? Infinity);
+        const isWrittenSince = at < sources.length - 1 || mtimeMs - clockAhead > (window?.endedAt ?? Infinity);
         const mayBeOlder = isOlder(mtimeMs) || isWrittenSince;
         return mayBeOlder || command.search(COPY) !== -1 ? [{ places: movedBy(command), mayBeOlder }] : [];
       })

@@ -4,9 +4,7 @@ import { statusOf } from '../git/file-status.ts';
 import { filesAt } from '../git/project-listing.ts';
 import { withoutPaths } from './checkpoint-repairs.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
-
-/** A file that the turn wrote at once may seem a little older, for the file system's clock lags behind. */
-const CLOCK_STEP_MS = 20;
+import { beganOnDisk } from './disk-clock.ts';
 
 /** The record without what its turn is wrongly said to have created. */
 export async function withoutOlderFiles(
@@ -33,7 +31,8 @@ async function olderFiles(
     .filter(({ kind, after }) => kind === 'created' && !gone.has(after?.hash))
     .map(({ path }) => path);
   if (created.length === 0) return new Set();
-  const { projectRoot, createdAt, git } = before;
+  const { projectRoot, createdAt, clockAhead = 0, git } = before;
+  const since = beganOnDisk(before);
   const known = git && (await filesAt(projectRoot, git));
   const touched = await store.queryRows<{ path: string }>(
     `SELECT DISTINCT json_extract(entry.value, '$.path') AS path FROM turn_checkpoints r, json_each(r.data, '$.changes') entry
@@ -47,9 +46,12 @@ async function olderFiles(
   // Somebody may have deleted meanwhile what the earlier turn left.
   const isUntouched = (path: string) => {
     const entry = statusOf(join(projectRoot, path));
-    const since = createdAt - CLOCK_STEP_MS;
     // What was unpacked has the time of its original, and only the file system tells when it came.
-    return entry !== undefined && entry.mtimeMs < since && (entry.ctimeMs < since || entry.ctimeMs > completedAt);
+    return (
+      entry !== undefined &&
+      entry.mtimeMs < since &&
+      (entry.ctimeMs < since || entry.ctimeMs > completedAt + clockAhead)
+    );
   };
   return new Set(created.filter((path) => known?.has(path) || (earlier.has(path) && isUntouched(path))));
 }

@@ -19,6 +19,7 @@ import { committedContent, pulledSince, switchedSince } from '../git/engine/move
 import { describeContent } from '../git/file-capture.ts';
 import { statusOf } from '../git/file-status.ts';
 import { breakdownOf } from './change-breakdown.ts';
+import { followClock, timeHere } from './disk-clock.ts';
 import { COMMAND_LEEWAY_MS, isOthersWork, maySwitch } from './file-authors.ts';
 import { baselineOf, cutToChanges } from './checkpoint-record.ts';
 import { ABANDONED_CHECKPOINT_SCAN_LIMIT } from './checkpoint-store.ts';
@@ -118,6 +119,7 @@ export async function finish(
 ): Promise<TurnCheckpoint> {
   const { projectId, projectPath, status, failure, stopReason } = request;
   const tracker = store.tracker(projectId);
+  followClock(running.before);
   const { git, filesKeptApart: isLost } = running.before;
   const wasHere = tracker.membersOf(running.before);
   const after = await tracker.snapshot(projectPath, {
@@ -383,7 +385,7 @@ async function threadsSettledSince(store: CheckpointStore, projectRoot: string, 
 
 function changedAfter(path: string, time: number): boolean {
   const status = statusOf(path);
-  return status !== undefined && Math.max(status.mtimeMs, status.ctimeMs) > time;
+  return status !== undefined && timeHere(status, Math.max(status.mtimeMs, status.ctimeMs)) > time;
 }
 
 /** The input of such a tool names the files it writes; a command may have written others. */

@@ -4,9 +4,7 @@ import type { CheckpointChange, CheckpointSnapshot } from '../../lib/types/check
 import { folderAround, foldersOf, isFolderPath } from '../database/checkpoint-summary.ts';
 import { FOLDER, kindAt, readStatuses } from '../git/file-status.ts';
 import { submodulesAmong } from '../git/project-listing.ts';
-
-/** The file system's clock lags behind. */
-const CLOCK_STEP_MS = 20;
+import { beganOnDisk } from './disk-clock.ts';
 
 /** The folders that a turn has made or that went with what it deleted. None of them is listed: they follow their files. */
 export function changedFolders(before: CheckpointSnapshot, changes: readonly CheckpointChange[]): string[] {
@@ -28,14 +26,11 @@ export function changedFolders(before: CheckpointSnapshot, changes: readonly Che
 }
 
 /** Whether an empty folder that seems to be new is older than the turn: only what builds make had been in it. */
-export function isOlderFolder(
-  { projectRoot, createdAt }: CheckpointSnapshot,
-  { path, kind }: CheckpointChange,
-): boolean {
+export function isOlderFolder(before: CheckpointSnapshot, { path, kind }: CheckpointChange): boolean {
   if (kind !== 'created' || !isFolderPath(path)) return false;
-  const bornAt = lstatSync(join(projectRoot, path), { throwIfNoEntry: false })?.birthtimeMs;
+  const bornAt = lstatSync(join(before.projectRoot, path), { throwIfNoEntry: false })?.birthtimeMs;
   // Some disks don't know.
-  return Boolean(bornAt) && Number(bornAt) < createdAt - CLOCK_STEP_MS;
+  return Boolean(bornAt) && Number(bornAt) < beganOnDisk(before);
 }
 
 /**

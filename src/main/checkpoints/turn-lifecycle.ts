@@ -24,6 +24,7 @@ import {
   parseCheckpoint,
 } from '../database/checkpoint-summary.ts';
 import { isWorkTree } from './checkpoint-rollback.ts';
+import { followClock, measureClock } from './disk-clock.ts';
 import { holdLargeFiles } from './held-files.ts';
 import { completeTurn, finish, LONGEST_TURN_MS } from './turn-completion.ts';
 
@@ -70,7 +71,10 @@ export async function beginTurn(store: CheckpointStore, request: TurnStart): Pro
     const record = await store.saveCaptured(
       projectId,
       async () => {
-        const before = await store.tracker(projectId).snapshot(projectPath, { includeGitMetadata, signal });
+        const clockAhead = await measureClock(projectPath);
+        const found = await store.tracker(projectId).snapshot(projectPath, { includeGitMetadata, signal });
+        const before = clockAhead === undefined ? found : { ...found, clockAhead };
+        followClock(before);
         if (stopped && stopped.before.projectRoot === before.projectRoot)
           return continueAttempt(stopped, before, label);
         return {

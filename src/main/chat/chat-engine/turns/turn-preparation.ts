@@ -16,6 +16,7 @@ import { ASSISTANT_SPACE_ID } from '../../../../lib/types/thread.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { ensureFeatureSlug } from '../../../threads/feature-slug.ts';
 import { RunBaseRecorder } from '../../../git/run-receipt-service.ts';
+import { followClock } from '../../../checkpoints/disk-clock.ts';
 import type { TurnDispatchTimer } from '../../turn-dispatch-timer.ts';
 import type { DispatchOrigin, OutboundMessage } from '../messages/chat-engine-messages-write.ts';
 import { tellLeftOut } from '../messages/left-out.ts';
@@ -527,6 +528,7 @@ async function openCheckpoint(
     sourceMessageId: last?.sourceMessageId ?? message.id,
   });
   const checkpoint = await tellOfStock(host, { projectId, sessionId }, opening);
+  followClock(checkpoint.before);
   // In this very millisecond a large file may have got its second name, which looks like a change.
   const lookedAt = Date.now() + 1;
   // The windows know the stopped attempt that it goes on with as ended, and would offer its undo.
