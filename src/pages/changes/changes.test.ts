@@ -121,7 +121,7 @@ function standIn(turns: TurnCheckpointSummary[]) {
         unnamed: [],
         lostVersions: [],
         committedTo: [],
-        movedSubmodules: [],
+        movedSubmodules: paths.includes('theme/a.css') ? ['theme'] : [],
         notKept: [],
       };
       return { ...none, paths, sure, left, shared };
@@ -205,6 +205,8 @@ test('one file goes back at once, unless it takes the work of others with it, wa
   await changes.read();
   const [turn] = changes.turns.get() ?? [];
   if (!turn) throw new Error('Nothing is shown');
+  await changes.undoFile(turn, 'theme/a.css');
+  expect([changes.undoing.get(), calls]).toMatchObject([{ movedSubmodules: ['theme'] }, []]);
   await changes.undoFile(turn, 'b');
   expect([changes.undoing.get(), calls]).toMatchObject([{ file: 'b', paths: ['b'], shared: ['b'] }, []]);
   touched.add('c');

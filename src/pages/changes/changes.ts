@@ -166,9 +166,10 @@ export class Changes {
   async undoFile(turn: TurnCheckpointSummary, path: string): Promise<void> {
     const question = await this.#questionOn(turn, 'before', path);
     if (!question) return;
-    const { paths, left, shared, unnamed, committedTo } = question;
+    const { paths, left, shared, unnamed, committedTo, movedSubmodules } = question;
     const isElsewhere = committedTo.length > 1 || this.hasMoved;
-    if (isElsewhere || left.length + shared.length + unnamed.length > 0) this.undoing.set(question);
+    if (isElsewhere || [left, shared, unnamed, movedSubmodules].some(({ length }) => length > 0))
+      this.undoing.set(question);
     else await this.undo(turn, paths);
   }
 
