@@ -100,7 +100,7 @@ function Connection({
     <div className="setting" title={label}>
       <Mark
         name={isLinked ? 'done' : isRead ? 'fail' : 'todo'}
-        label={isLinked ? 'Connected' : utility ? 'Switched off' : isRead ? 'Not connected' : 'Not known yet'}
+        label={isLinked ? 'Set up' : utility ? 'Switched off' : isRead ? 'Not connected' : 'Not known yet'}
       />
       <div>
         <b>{label}</b>
