@@ -58,6 +58,7 @@ test.each([
     accounts,
   ]);
   expect(parse('', false).state).toBe('error');
+  expect(parse('Terminated', false).state).toBe('error');
 });
 
 test("OpenCode's accounts have the ids of its store, not its names for them", async () => {

@@ -21,7 +21,8 @@ export const antigravitySignIn: SignIn = {
 export function parseAntigravityStatus(output: string, succeeded: boolean): HarnessAuthStatus {
   const answer = stripVTControlCharacters(output).trim();
   if (/please sign in|sign in to view|authentication required/i.test(answer)) return SIGNED_OUT;
-  if (antigravityModelSlugs(answer).length === 0)
+  // One word of a failure reads like a model.
+  if (!succeeded || antigravityModelSlugs(answer).length === 0)
     return unrecognised('Antigravity did not report a recognizable authentication status.', succeeded);
   return signedIn([{ id: 'google', providerId: 'google', label: 'Google', active: true }]);
 }
