@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { CUT_ANSWER } from '../../../lib/conversation/cut-answer.ts';
 import { messageTokens } from '../../../lib/conversation/message-tokens.ts';
 import { sumUsage } from '../../../lib/conversation/turn-usage.ts';
 import type { AgentMessage, StepFinishPart } from '../../../lib/types/agent-message.ts';
@@ -51,8 +52,24 @@ export const elsewhere: Elsewhere = {
       ],
     };
   },
-  records: (session, run) => ({ map: (record) => mapRecord(record, session, run.id) }),
+  records(session, run) {
+    let lastStep: string | undefined;
+    return {
+      map(record) {
+        const part = isRecord(record) ? recordOf(record, 'part') : undefined;
+        if (part?.['type'] === 'step-finish') lastStep = textOf(part, 'reason');
+        return mapRecord(record, session, run.id);
+      },
+      // Behind a call OpenCode goes on by itself; else it ends there without a word.
+      close: () => (lastStep === 'length' ? failed(session.id, CUT_ANSWER) : {}),
+    };
+  },
 };
+
+function failed(sessionId: string, error: unknown): CliParseResult {
+  const issue = openCodeIssue(error, 'The OpenCode session failed');
+  return { events: [{ type: 'session.error', sessionId, error: issue.message, issue }] };
+}
 
 /** One line of `opencode run --format json`. All of a run's parts make one message. */
 function mapRecord(value: unknown, session: CliSessionRecord, runId: string): CliParseResult | undefined {
@@ -60,10 +77,7 @@ function mapRecord(value: unknown, session: CliSessionRecord, runId: string): Cl
   const sessionId = session.id;
   const nativeSessionId = textOf(value, 'sessionID');
   const native: CliParseResult = nativeSessionId ? { nativeSessionId } : {};
-  if (value['type'] === 'error') {
-    const issue = openCodeIssue(value['error'], 'The OpenCode session failed');
-    return { ...native, events: [{ type: 'session.error', sessionId, error: issue.message, issue }] };
-  }
+  if (value['type'] === 'error') return { ...native, ...failed(sessionId, value['error']) };
   const messageId = `${runId}:assistant`;
   const received = recordOf(value, 'part');
   const part = received && mapOpenCodePart(ownPart(received, runId, messageId));

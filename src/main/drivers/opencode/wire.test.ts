@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { estimateCost } from '../../../../test/support/driver-services.ts';
+import { CUT_ANSWER } from '../../../lib/conversation/cut-answer.ts';
 import { foldEventIntoMessages, mergeSessionMessages } from '../cli-session.ts';
 import { isDenied } from './config/permission-rules.ts';
 import { elsewhere } from './elsewhere.ts';
@@ -51,6 +52,18 @@ test('a run on another machine used what all of its steps used', () => {
       normalizedUsage: { uncachedInput: 200, output: 60, rawTotal: 270 },
     },
   ]);
+});
+
+test('an answer that was cut on another machine is told of, unless the run goes on with another', () => {
+  const session = { id: 's', title: '', projectPathHash: '', messages: [], createdAt: 0, updatedAt: 0 };
+  const endOf = (...reasons: string[]) => {
+    const records = elsewhere.records?.(session, { id: 'run', root: '/' });
+    for (const [id, reason] of reasons.entries())
+      records?.map({ type: 'step_finish', sessionID: 'n', part: { type: 'step-finish', id: `${id}`, reason } });
+    return records?.close?.().events ?? [];
+  };
+  expect(endOf('length', 'stop')).toEqual([]);
+  expect(endOf('tool-calls', 'length')).toMatchObject([{ type: 'session.error', error: CUT_ANSWER }]);
 });
 
 test('a command that ended with another exit code than 0 has failed', () => {
