@@ -112,16 +112,17 @@ export class PiTdlRuntimeFiles {
     });
   }
 
-  /** Without a worker it stops the whole session. */
-  publishStopRequest(sessionId: string, reason: StopReason, childSessionId?: string): Promise<void> {
+  /** Without a worker it stops the whole session, whose workers also end with its run. Fails for one that can't be told. */
+  async publishStopRequest(sessionId: string, reason: StopReason, childSessionId?: string): Promise<void> {
     const stopped = this.#stoppedWorkers.get(sessionId);
-    if (childSessionId !== undefined && stopped?.length === 0) return Promise.resolve();
+    if (childSessionId !== undefined && stopped?.length === 0) return;
     const childSessionIds = childSessionId === undefined ? [] : [...(stopped ?? []), childSessionId];
     this.#stoppedWorkers.set(sessionId, childSessionIds);
     this.#stopRequestSeq += 1;
     const requestedAt = Date.now();
     const request = { token: `${requestedAt}-${this.#stopRequestSeq}`, requestedAt, childSessionIds, reason };
-    return this.#try('Pi stop-request publication failed:', sessionId, 'stop', request);
+    if (childSessionId !== undefined) await this.#publish(sessionId, 'stop', request);
+    else await this.#try('Pi stop-request publication failed:', sessionId, 'stop', request);
   }
 
   clearStopRequest(sessionId: string): Promise<void> {

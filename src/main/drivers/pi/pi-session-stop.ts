@@ -50,7 +50,9 @@ export async function stopSession(host: PiUnitHost, sessionId: string, reason: S
 /** The run, its turn and its other workers go on. */
 export async function stopSubagent(host: PiUnitHost, sessionId: string, childSessionId: string): Promise<void> {
   const { tdlFiles, subagentStreams, uiRequests } = host.units;
-  await tdlFiles.publishStopRequest(sessionId, 'user', childSessionId);
+  await tdlFiles.publishStopRequest(sessionId, 'user', childSessionId).catch((cause: unknown) => {
+    throw new Error('The sub-agent could not be told to stop, and works on.', { cause });
+  });
   subagentStreams.settleChildStreams(sessionId, 'aborted', childSessionId);
   uiRequests.cancelPendingDialogs(sessionId, childSessionId);
 }

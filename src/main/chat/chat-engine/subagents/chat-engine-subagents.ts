@@ -184,17 +184,26 @@ export class ChatEngineSubagents extends EngineUnit {
     if (!driver) throw new Error(`Harness driver is unavailable: ${child.driverId}`);
     if (!driver.abortSubagent && !isRetried(child))
       throw new Error(`${driver.name} cannot stop one sub-agent. Stop the turn instead.`);
-    await this.#stop(child, driver);
+    const goOn = stopSession(this.host, sessionId);
+    try {
+      await tellToStop(child, driver);
+    } catch (error) {
+      goOn();
+      throw error;
+    }
+    this.#endStopped(child);
   }
 
   /** A thread that is stopped must not leave its workers changing files. Never fails. */
   async stopThreadChildSessions(projectId: string, threadId: string): Promise<void> {
     await Promise.all(
-      this.atWork(projectId, threadId).map((child) =>
-        this.#stop(child, this.#driverOf(child)).catch((error: unknown) =>
+      this.atWork(projectId, threadId).map(async (child) => {
+        stopSession(this.host, child.sessionId);
+        await tellToStop(child, this.#driverOf(child)).catch((error: unknown) =>
           this.host.log.dev('Sub-agent stop was incomplete:', error),
-        ),
-      ),
+        );
+        this.#endStopped(child);
+      }),
     );
   }
 
@@ -227,17 +236,10 @@ export class ChatEngineSubagents extends EngineUnit {
     }
   }
 
-  async #stop(child: ChildSession, driver: AgentDriver | undefined): Promise<void> {
-    const { sessionId, parentSessionId, projectPath } = child;
-    stopSession(this.host, sessionId);
-    try {
-      if (isRetried(child)) await driver?.abort(projectPath, sessionId);
-      else await driver?.abortSubagent?.(projectPath, parentSessionId, sessionId);
-    } finally {
-      closeCards(this.host, sessionId);
-      this.#end(sessionId, 'aborted');
-      setSessionStatus(this.host, sessionId, { state: 'idle' });
-    }
+  #endStopped({ sessionId }: ChildSession): void {
+    closeCards(this.host, sessionId);
+    this.#end(sessionId, 'aborted');
+    setSessionStatus(this.host, sessionId, { state: 'idle' });
   }
 
   /** Changes what is known and shown of a child, until its harness says otherwise. */
@@ -391,4 +393,10 @@ export class ChatEngineSubagents extends EngineUnit {
 
 function isRetried({ card }: ChildSession): boolean {
   return card.activity.retriedAt !== undefined;
+}
+
+async function tellToStop(child: ChildSession, driver: AgentDriver | undefined): Promise<void> {
+  const { sessionId, parentSessionId, projectPath } = child;
+  if (isRetried(child)) await driver?.abort(projectPath, sessionId);
+  else await driver?.abortSubagent?.(projectPath, parentSessionId, sessionId);
 }

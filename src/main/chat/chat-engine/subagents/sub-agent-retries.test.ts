@@ -179,3 +179,22 @@ test.for<{ end: string; script: TurnScript; stop?: boolean; shows: object }>([
   await vi.waitFor(async () => expect(await running.card()).toMatchObject({ ...shows, retriedAt: expect.any(Number) }));
   expect(driver.busySessions.size).toBe(0);
 });
+
+test('a sub-agent that could not be told to stop works on, and is shown so', async () => {
+  const driver = new ScriptedDriver();
+  await using running = await start(driver);
+  const { promise: isAsked, resolve: ask } = Promise.withResolvers<void>();
+  driver.play(async (turn) => {
+    turn.accept();
+    await isAsked;
+    answer('Twelve')(turn);
+  });
+  await running.retry();
+  await vi.waitFor(() => expect(running.shown()).toEqual(['parent', 'running']));
+  const unreachable = vi.spyOn(driver, 'abort').mockRejectedValueOnce(new Error('Out of reach'));
+  await expect(running.engine.units.subagents.abortChildSession(...THREAD, 'child')).rejects.toThrow('Out of reach');
+  expect(unreachable).toHaveBeenCalled();
+  expect(running.shown()).toEqual(['parent', 'running']);
+  ask();
+  await vi.waitFor(async () => expect(await running.card()).toMatchObject({ status: 'completed' }));
+});
