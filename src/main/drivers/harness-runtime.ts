@@ -61,7 +61,12 @@ export interface BoundedRunOptions {
   maxOutputBytes?: number;
 }
 
-export type HarnessProbe = { ok: true; stdout: string; stderr: string } | { ok: false; reason: string };
+export type HarnessProbe =
+  | { ok: true; stdout: string; stderr: string }
+  /** One that was cut off says nothing of the harness. */
+  | { ok: false; reason: string; wasCutOff?: true };
+
+class ProbeTimeoutError extends Error {}
 
 export class HarnessCommandError extends Error {
   override readonly name = 'HarnessCommandError';
@@ -242,9 +247,10 @@ export async function probeHarnessRuntime(
       }),
     );
     if (code === 0) return { ok: true, stdout, stderr };
-    return { ok: false, reason: firstLine(stderr, stdout) || describeHarnessExit('Harness probe', code, signal) };
+    const reason = firstLine(stderr, stdout) || describeHarnessExit('Harness probe', code, signal);
+    return { ok: false, reason, ...(signal && { wasCutOff: true }) };
   } catch (error) {
-    return { ok: false, reason: errorText(error) };
+    return { ok: false, reason: errorText(error), ...(error instanceof ProbeTimeoutError && { wasCutOff: true }) };
   }
 }
 
@@ -312,7 +318,7 @@ export async function capture(
   const { end, error, ...result } = await runProgram(command, args, { ...place, timeoutMs, maxBytes: maxOutputBytes });
   if (end === 'limit' || result.stdout.length + result.stderr.length > maxOutputBytes)
     throw new Error('Harness probe produced too much output');
-  if (end === 'timeout') throw new Error('Harness probe timed out');
+  if (end === 'timeout') throw new ProbeTimeoutError('Harness probe timed out');
   if (end !== 'exit') throw error ?? new Error(`${command} could not be started`);
   return result;
 }

@@ -1,4 +1,4 @@
-import { realpath } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
@@ -34,6 +34,8 @@ const PROBES_AT_A_TIME = 2;
 
 let remembered: OpenCodeInstallation | undefined;
 let assessed: { install: DetectedInstall; at: number } | undefined;
+/** By copy, for the next time it is too busy to say. Another generation would know none of its sessions. */
+const versions = new Map<string, string>();
 const assessments = new SingleFlight<DetectedInstall | undefined>();
 
 /** Every copy on the search path that answers, best first. */
@@ -48,8 +50,11 @@ export async function detectOpenCodeInstallations(given?: Record<string, string>
     }
   }
   const probed = await mapInBatches([...found], PROBES_AT_A_TIME, async ([identity, runtime]) => {
+    const file = await stat(identity).catch(() => undefined);
+    const copy = JSON.stringify([identity, file?.ino, file?.size, file?.mtimeMs]);
     const answer = await probeHarnessRuntime(runtime, ['--version'], environment);
-    const version = answer.ok ? firstLine(answer.stdout, answer.stderr) : '';
+    const version = answer.ok ? firstLine(answer.stdout, answer.stderr) : answer.wasCutOff ? versions.get(copy) : '';
+    if (version) versions.set(copy, version);
     const { command, executable } = runtime;
     return version ? [{ ...installationOf(command, version), executable, identity, runtime }] : [];
   });

@@ -62,6 +62,18 @@ test("the newest copy comes first, then OpenCode's own; a link and a broken copy
   ]);
 });
 
+test('a copy that was cut off before it could say its version is still the same one', async () => {
+  const script = '#!/bin/sh\n[ -e busy ] && kill -9 $$\necho 2.0.3\n'.replace('busy', join(home, 'busy'));
+  write('bin/opencode', script);
+  const versions = async () =>
+    (await detectOpenCodeInstallations({ HOME: home, PATH: join(home, 'bin') })).map(({ version }) => version);
+  expect(await versions()).toEqual(['2.0.3']);
+  write('busy', '');
+  expect(await versions()).toEqual(['2.0.3']);
+  write('bin/opencode', `${script}# Another one\n`);
+  expect(await versions()).toEqual([]);
+});
+
 test("the lean agents are added once, beside the user's own, in a file that stays a link", async () => {
   const before = '{"theme":"dark","agent":{"mine":{},"tdl-chat":{"prompt":"Mine"}}}';
   mkdirSync(dirname(config), { recursive: true });
