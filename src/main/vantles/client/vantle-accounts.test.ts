@@ -71,4 +71,12 @@ test('Antigravity takes the sign-in along that it uses here, be it in a file or 
   // What an earlier copy brought there is still used.
   stored = '{".gemini/antigravity-cli/oauth-token.json":"0"}';
   expect(await accounts.sync('far', account)).toHaveProperty('HOME');
+
+  // Some keep their sign-ins in another place, which a variable of theirs names.
+  sent();
+  vi.stubEnv('PI_CODING_AGENT_DIR', home);
+  writeFileSync(join(home, 'auth.json'), '{"openrouter":{}}');
+  environment.mockReturnValue({});
+  await accounts.sync('far', { ...account, harnessId: 'pi' });
+  expect(sent()[0]).toEqual(['auth.json', '{"openrouter":{}}']);
 });

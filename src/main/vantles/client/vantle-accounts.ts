@@ -55,7 +55,10 @@ export class VantleAccounts {
   async #copy(vantleId: string, account: Account, withSettings: boolean): Promise<Variables> {
     const { home } = await this.#service.probe(vantleId);
     const root = `${vantleDataRoot(home)}/accounts/${account.id}`;
-    const known = elsewhereOf(account.harnessId)?.account(this.#accounts.environment(account), root);
+    const known = elsewhereOf(account.harnessId)?.account(
+      { ...usersVariables(), ...this.#accounts.environment(account) },
+      root,
+    );
     if (!known) return {};
     await this.#service.workspace(vantleId, { operation: 'ensure', root });
     const fingerprints = await this.#readFingerprints(vantleId, root);
@@ -125,6 +128,11 @@ export class VantleAccounts {
       throw error;
     }
   }
+}
+
+/** One that is empty counts for no harness. */
+function usersVariables(): Variables {
+  return Object.fromEntries(Object.entries(process.env).flatMap(([name, value]) => (value ? [[name, value]] : [])));
 }
 
 async function readAccountFile(path: string): Promise<Buffer | undefined> {
