@@ -57,6 +57,8 @@ export interface PiExtensionOptions {
   /** What a session's commands see beside the variables of a process that it may share. */
   shellEnvironment: Record<string, string>;
   workerContractPrompt: string;
+  /** On another machine, where the session works on while the app is closed or out of reach. */
+  worksAlone?: boolean;
   sensitiveFilePolicyPath?: string;
   sensitiveSecretRoot?: string;
 }

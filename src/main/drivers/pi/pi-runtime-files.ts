@@ -84,7 +84,7 @@ export class PiTdlRuntimeFiles {
     const policy = await readFile(this.#host.storage.resolve(PI_FILE_POLICY_FILE), 'utf8').catch(() => '{}');
     const sensitiveFilePolicyPath = await this.writeModule(sessionId, 'file-policy.json', policy);
     const entry = await elsewhere.publishExtension(sessionId);
-    return piTdlCoreToolsExtension({ ...options, sensitiveFilePolicyPath }, entry);
+    return piTdlCoreToolsExtension({ ...options, sensitiveFilePolicyPath, worksAlone: true }, entry);
   }
 
   /** Without the file the turn's token is out of the extension's reach. */

@@ -30,6 +30,8 @@ export function piCompactionExtension(pi: ExtensionAPI, kit: Kit, hasRunningWork
     const isFull = (ctx.getContextUsage()?.percent ?? 0) >= CHECKPOINT_PERCENT;
     hasAsked &&= isFull;
     if (!isFull || hasAsked || outcome !== 'completed' || hasRunningWorkers() || kit.options.oneShot) return;
+    // Pi does it by itself between two steps, if somewhat later. The app may not hear of it, and the run would stay stopped.
+    if (kit.options.worksAlone && pi.getSettings().compaction?.enabled !== false) return;
     hasAsked = true;
     const resume = toolResults.length > 0;
     ctx.ui.setStatus(PI_COMPACTION_KEY, JSON.stringify({ type: 'threshold', resume }));
