@@ -431,6 +431,17 @@ describe('workers', () => {
     expect(model.lastRequest.text).toContain(CUT_ANSWER);
   });
 
+  test('one whose call the user rejects has not completed its task', async () => {
+    model.script(spawn('the file'), { text: 'Ok' });
+    workerModel.script({ run: 'touch never' });
+    await agent.send(session, 'Delegate');
+    const { permission } = await agent.next('permission.asked');
+    await agent.driver.replyPermission(home.project, permission.id, 'reject');
+    await agent.next('session.idle');
+    expect(await cards()).toMatchObject([{ status: 'aborted' }]);
+    expect(model.lastRequest.text).not.toMatch(/status\W+completed/);
+  });
+
   test('the turn waits for those in the background, of which each can be stopped alone', async () => {
     const calls = ['a', 'b', 'c'].map((name) => spawn(name, true));
     model.script({ calls }, { text: 'Waiting' }, { text: 'Heard' }, { text: 'Heard' }, { text: 'Heard' });

@@ -190,6 +190,8 @@ export class Workers {
       note(report, event);
       // A stop that came before the run had begun found nothing to abort.
       if (worker.isStopped && event.type === 'agent_start') void session.abort();
+      // The user has refused one of its calls.
+      if (event.type === 'agent_settled') worker.isStopped ||= event.aborted;
       if (event.type === 'message_start' || event.type === 'message_end') worker.speech = undefined;
       if (event.type === 'message_update') {
         worker.speech = { message: event.message, heard: worker.speech?.heard ?? [] };
