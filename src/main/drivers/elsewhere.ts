@@ -51,6 +51,8 @@ export interface TurnElsewhere extends Pick<ThreadSettings, 'providerId' | 'mode
   paths: readonly string[];
   /** The checkout. */
   root: string;
+  /** As the harness there tells its release, if it does. */
+  version: string | undefined;
   /** It may do all that it wants to. */
   isFree: boolean;
   /** Whom the harness works as there. */

@@ -5,7 +5,7 @@ import { messageTokens } from '../../../lib/conversation/message-tokens.ts';
 import { sumUsage } from '../../../lib/conversation/turn-usage.ts';
 import type { AgentMessage, StepFinishPart } from '../../../lib/types/agent-message.ts';
 import type { CliParseResult } from '../../../lib/types/driver.ts';
-import { OPENCODE_HARNESS_ID } from '../../../lib/opencode-version.ts';
+import { isOpenCodeV2Version, OPENCODE_HARNESS_ID } from '../../../lib/opencode-version.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
@@ -37,11 +37,14 @@ export const elsewhere: Elsewhere = {
       },
     };
   },
-  run({ modelId, providerId, nativeSessionId, paths, prompt }) {
+  run({ modelId, providerId, nativeSessionId, paths, prompt, version, isFree }) {
+    const isFirstGeneration = version !== undefined && !isOpenCodeV2Version(version);
     const model = modelId && (modelId.includes('/') || !providerId ? modelId : `${providerId}/${modelId}`);
     return {
       args: [
         'run',
+        // Else a service in the background does the work, which no stop of this program ends.
+        ...(isFirstGeneration ? [] : ['--standalone', ...(isFree ? ['--auto'] : [])]),
         '--format',
         'json',
         ...option('--session', nativeSessionId),

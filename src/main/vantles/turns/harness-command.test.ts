@@ -7,6 +7,7 @@ const TURN: Omit<HarnessTurn, 'harnessId'> = {
   prompt: 'Mend it',
   paths: ['/srv/a.PNG', '/srv/b.txt'],
   root: '/srv/roof',
+  version: '1.18.0',
   isSuperuser: false,
   loadsProject: true,
   forbidden: [],
@@ -32,6 +33,12 @@ test.each<[string, Partial<HarnessTurn>, string]>([
     'opencode',
     { nativeSessionId: 'n' },
     'run --format json --session n --model p/m --file /srv/a.PNG --file /srv/b.txt -- Mend it',
+  ],
+  ['opencode', { version: 'opencode v2.0.3', paths: [] }, 'run --standalone --format json --model p/m -- Mend it'],
+  [
+    'opencode',
+    { version: undefined, paths: [], settings: { permissionLevel: 'full_access' } },
+    'run --standalone --auto --format json -- Mend it',
   ],
   [
     'muse',

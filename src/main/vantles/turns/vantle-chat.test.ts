@@ -238,7 +238,7 @@ async function threadThere({ engine, createThread }: Awaited<ReturnType<typeof t
   const settings = { ...given, harnessId: 'codex', vantleId: 'attic', permissionLevel: 'full_access' } as const;
   const runs = new Map<string, { id: string; args: readonly string[]; status: string }>();
   const service = {
-    probe: async () => ({ platform: 'linux' }),
+    probe: async () => ({ platform: 'linux', inventory: [] }),
     start: async (_vantleId: string, run: { id: string; args: readonly string[] }) =>
       void runs.set(run.id, { ...run, status: 'running' }),
     runs: async () => [...runs.values()],
@@ -323,12 +323,12 @@ test('a stop in another window also reaches a turn that is on its way there', as
   const { engine } = running;
   const { chat, service, settings } = await threadThere(running);
   const start = vi.spyOn(service, 'start');
-  const probed = Promise.withResolvers<{ platform: string }>();
+  const probed = Promise.withResolvers<{ platform: string; inventory: [] }>();
   const probe = vi.spyOn(service, 'probe').mockReturnValue(probed.promise);
   const sent = expect(engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Mend the roof')).rejects.toThrow('stopped');
   await vi.waitFor(() => expect(probe).toHaveBeenCalled());
   await engine.threadManager.markStoppedByUser(TEST_PROJECT, 'thread');
-  probed.resolve({ platform: 'linux' });
+  probed.resolve({ platform: 'linux', inventory: [] });
   await sent;
   expect([start.mock.calls, engine.threadManager.findThread('thread')?.status]).toEqual([[], 'interrupted']);
   chat.dispose();
