@@ -6,14 +6,16 @@ import { sumUsage } from '../../../lib/conversation/turn-usage.ts';
 import type { AgentMessage, StepFinishPart } from '../../../lib/types/agent-message.ts';
 import type { CliParseResult } from '../../../lib/types/driver.ts';
 import { isOpenCodeV2Version, OPENCODE_HARNESS_ID } from '../../../lib/opencode-version.ts';
+import { mimeTypeForPath } from '../../../lib/formats/mime-types.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
+import { isPictureForModels } from '../attachment-reference.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
 import { type Elsewhere, filesIn, option } from '../elsewhere.ts';
 import { joinResults } from '../headless/run-message.ts';
 import { mapOpenCodePart } from './v1/parts.ts';
-import { openCodeIssue } from './wire.ts';
+import { fieldsOf, openCodeIssue } from './wire.ts';
 
 export const elsewhere: Elsewhere = {
   account(local, root) {
@@ -49,7 +51,7 @@ export const elsewhere: Elsewhere = {
         'json',
         ...option('--session', nativeSessionId),
         ...option('--model', model),
-        ...paths.flatMap((path) => ['--file', path]),
+        ...paths.filter(isHandedOn).flatMap((path) => ['--file', path]),
         '--',
         prompt,
       ],
@@ -68,6 +70,12 @@ export const elsewhere: Elsewhere = {
     };
   },
 };
+
+/** A turn with another file ends as a failed one. The prompt names them all. */
+function isHandedOn(path: string): boolean {
+  const mime = mimeTypeForPath(path);
+  return isPictureForModels({ mime }) || /^(?:text\/|application\/(?:json|pdf))/.test(mime);
+}
 
 function failed(sessionId: string, error: unknown): CliParseResult {
   const issue = openCodeIssue(error, 'The OpenCode session failed');
@@ -133,6 +141,13 @@ function figuresAfter(step: StepFinishPart, message: AgentMessage, sessionId: st
   };
 }
 
+/** The second generation wraps what a tool tells beside its output once more. */
 function ownPart(part: UnknownRecord, runId: string, messageID: string): UnknownRecord {
-  return { ...part, id: `${runId}:${textOf(part, 'id') ?? textOf(part, 'type') ?? 'part'}`, messageID };
+  const metadata = recordOf(fieldsOf(part, 'state', 'metadata'), 'metadata');
+  return {
+    ...part,
+    ...(metadata && { state: { ...recordOf(part, 'state'), metadata } }),
+    id: `${runId}:${textOf(part, 'id') ?? textOf(part, 'type') ?? 'part'}`,
+    messageID,
+  };
 }

@@ -13,6 +13,8 @@ import { buildOpenCodeV2FormReply, mapOpenCodeV2FormToQuestionRequest } from './
 import { mapOpenCodeV2Message } from './v2/messages.ts';
 import { mapOpenCodeUsage, openCodeIssue } from './wire.ts';
 
+const SESSION = { id: 's', title: '', projectPathHash: '', messages: [], createdAt: 0, updatedAt: 0 };
+
 test('thinking counts as output, and what is not reported is not nought', () => {
   const counted = { input: 100, output: 20, reasoning: 10, cache: { read: 5, write: 0 } };
   expect(mapOpenCodeUsage({ ...counted, total: 135 })).toMatchObject({
@@ -55,9 +57,8 @@ test('a run on another machine used what all of its steps used', () => {
 });
 
 test('an answer that was cut on another machine is told of, unless the run goes on with another', () => {
-  const session = { id: 's', title: '', projectPathHash: '', messages: [], createdAt: 0, updatedAt: 0 };
   const endOf = (...reasons: string[]) => {
-    const records = elsewhere.records?.(session, { id: 'run', root: '/' });
+    const records = elsewhere.records?.(SESSION, { id: 'run', root: '/' });
     for (const [id, reason] of reasons.entries())
       records?.map({ type: 'step_finish', sessionID: 'n', part: { type: 'step-finish', id: `${id}`, reason } });
     return records?.close?.().events ?? [];
@@ -69,6 +70,14 @@ test('an answer that was cut on another machine is told of, unless the run goes 
 test('a command that ended with another exit code than 0 has failed', () => {
   const stateOf = (output: string, exit: number) => {
     const state = { status: 'completed', input: { command: 'npm test' }, metadata: { exit } };
+    const printed = {
+      type: 'tool',
+      tool: 'shell',
+      id: 'c',
+      state: { ...state, output, metadata: { metadata: { exit } } },
+    };
+    const records = elsewhere.records?.(SESSION, { id: 'run', root: '/' });
+    const [told] = records?.map({ type: 'tool_use', part: printed })?.events ?? [];
     return [
       mapOpenCodePart({ type: 'tool', tool: 'bash', callID: 'c', state: { ...state, output } }),
       mapOpenCodeV2Message({
@@ -78,10 +87,11 @@ test('a command that ended with another exit code than 0 has failed', () => {
           { type: 'tool', id: 'c', name: 'shell', state: { ...state, content: [{ type: 'text', text: output }] } },
         ],
       })?.parts[0],
+      told?.type === 'message.part.updated' ? told.part : undefined,
     ].map((part) => part?.type === 'tool' && [part.state.status, part.state.output, part.state.error]);
   };
-  expect(stateOf('1 passed', 0)).toEqual(Array(2).fill(['completed', '1 passed', undefined]));
-  expect(stateOf('1 failed', 1)).toEqual(Array(2).fill(['error', undefined, '1 failed']));
+  expect(stateOf('1 passed', 0)).toEqual(Array(3).fill(['completed', '1 passed', undefined]));
+  expect(stateOf('1 failed', 1)).toEqual(Array(3).fill(['error', undefined, '1 failed']));
 });
 
 test('nothing is a price only for a free model', () => {
