@@ -398,6 +398,20 @@ test('a clock that ran ahead takes no slot that is still to come', async () => {
   expect([runs.length, scheduler.listMissedRuns()]).toEqual([1, []]);
 });
 
+test('a slot that was taken for missed while the clock ran an hour ahead runs at its time', async () => {
+  await addTask('Digest');
+  clock = NINE + HOUR / 2;
+  const { scheduler } = instance();
+  await scheduler.start();
+  expect(scheduler.listMissedRuns()).toHaveLength(1);
+  clock = NINE - HOUR / 2;
+  await scheduler.evaluate();
+  expect([scheduler.listMissedRuns(), scheduler.nextDueAt(clock)]).toEqual([[], NINE]);
+  clock = NINE;
+  await scheduler.evaluate();
+  await dispatched(1);
+});
+
 test('a damaged file of missed runs stops no schedule', async () => {
   await addTask('Digest');
   await new StorageEngine({ root, log }).write('scheduler/missed-runs.json', {});

@@ -380,12 +380,17 @@ export class AssistantSchedulerService {
     const { tasks, missedRuns, onTaskChanged } = this.#with;
     const clocks = await tasks.clocksViaWorker();
     const isAhead = (moment: number): boolean => moment > now + DAY_MS;
+    const takenUntil = new Map(clocks.map(({ taskId, lastRunAt }) => [taskId, lastRunAt]));
+    // A slot that has run an hour early is done. One that was only noted as missed is still due.
+    const isNotYetDue = ({ threadId, dueAt, status }: MissedRun): boolean =>
+      isAhead(dueAt) || (status === 'pending' && dueAt > now && takenUntil.get(threadId) === dueAt);
+    const early = new Set(missedRuns.listPending().flatMap((run) => (isNotYetDue(run) ? run.threadId : [])));
     // Before the task was made it can't be: then the clock is behind, as after a start without a battery.
     const ahead = clocks
-      .filter(({ lastRunAt, anchor }) => isAhead(lastRunAt) && anchor <= now)
+      .filter(({ taskId, lastRunAt, anchor }) => (isAhead(lastRunAt) || early.has(taskId)) && anchor <= now)
       .map(({ taskId }) => taskId);
     if (ahead.length === 0) return clocks;
-    await missedRuns.remove(({ dueAt }) => isAhead(dueAt));
+    await missedRuns.remove(isNotYetDue);
     await tasks.takeUntilViaWorker(ahead, now);
     for (const taskId of ahead) onTaskChanged(taskId);
     return tasks.clocksViaWorker();
