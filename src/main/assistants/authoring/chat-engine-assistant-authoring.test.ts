@@ -7,6 +7,7 @@ import { ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
 import type { UtilityTurnState } from '../../utilities/utility-orchestration-service/turn-state.ts';
 import { assistantReportFileName } from '../runs/assistant-report-service.ts';
 import { type TestAssistants, testAssistants } from '../test-assistants.ts';
+import { ChatEngineAssistantAuthoring } from './chat-engine-assistant-authoring.ts';
 
 const DRAFT = { name: 'New assistant', knowledge: ' \n' };
 const SETUP = { assistantGettingStarted: true, title: 'Getting started' } as const;
@@ -114,7 +115,15 @@ test('a run files the report that it declared, once, and never over an earlier o
   await invoke(it, run, 'save_report', { title: 'Letters of today' });
   expect(await file('awaiting_approval')).toBeNull();
   await authoring.assistantTurnPrompt(run);
-  expect([await file('completed'), await file('completed')]).toMatchObject([{ title: 'Letters of today' }, null]);
+  // The app may end before the question is answered.
+  const { engine } = it.chat;
+  const next = new ChatEngineAssistantAuthoring(engine, it.manager, {
+    broadcastChanged() {},
+    broadcastCheckpoint() {},
+  });
+  const ends = [next, next].map((unit) => unit.captureAssistantReport(run, 'Two', 'completed'));
+  expect(await Promise.all(ends)).toMatchObject([{ title: 'Letters of today' }, null]);
+  expect(await file('completed')).toBeNull();
 
   const folder = join(it.chat.engine.storage.root, 'assistant-cwd', id, 'reports');
   mkdirSync(folder, { recursive: true });

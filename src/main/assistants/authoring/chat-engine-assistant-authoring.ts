@@ -1,3 +1,4 @@
+import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { formatInterviewDecisions } from '../../../lib/conversation/history-recap.ts';
 import { assistantKnowledgeComplete } from '../../../lib/assistants/assistant.ts';
 import { isExternalDeliveryChannel } from '../../../lib/assistants/reporting.ts';
@@ -7,6 +8,7 @@ import type { ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { Assistant } from '../../../lib/types/assistant.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import { ASSISTANT_SPACE_ID, type Thread } from '../../../lib/types/thread.ts';
+import { isRecord } from '../../../lib/validation.ts';
 import { isAssistantRunThread, isAssistantSetupThread, isGroupThread } from '../../../lib/workspace/thread-roles.ts';
 import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
 import type { Utility } from '../../../lib/types/utility.ts';
@@ -18,6 +20,7 @@ import type {
   FiledReport,
 } from '../../chat/chat-engine/workflows/assistant-units.ts';
 import { AssistantRepo } from '../../database/repositories/assistant-repo.ts';
+import { noticeOnce } from '../../storage/unheard-notices.ts';
 import { assistantThreadWorkspaceDirectory } from '../../threads/thread-workspaces.ts';
 import type { AssistantManager } from '../assistant-manager.ts';
 import { assistantReportIsTerminal, writeAssistantReport } from '../runs/assistant-report-service.ts';
@@ -54,8 +57,8 @@ export class ChatEngineAssistantAuthoring extends EngineUnit {
   readonly #assistantRepo: AssistantRepo;
   readonly #with: AuthoringOptions;
   readonly #fallback: AssistantModelFallback;
-  /** By thread, until its work ends. */
-  readonly #declaredAssistantReports = new Map<string, AssistantReportDeclaration>();
+  /** By thread: the end of a turn may be told twice. */
+  readonly #reports = new KeyedQueue();
 
   constructor(host: ChatEngine, manager: Pick<AssistantManager, 'updateAssistant'>, options: AuthoringOptions) {
     super(host);
@@ -128,7 +131,7 @@ export class ChatEngineAssistantAuthoring extends EngineUnit {
     if (!kind) return undefined;
     const report = () =>
       assistantReportUtility(harnessId, projectId, threadId, (declared) =>
-        this.#declareAssistantReport(threadId, declared),
+        this.host.storage.write(declaredReportPath(thread), declared),
       );
     const authoring = () =>
       assistantAuthoringUtility(harnessId, projectId, threadId, {
@@ -184,16 +187,25 @@ export class ChatEngineAssistantAuthoring extends EngineUnit {
 
   // What a run leaves behind
 
-  #declareAssistantReport(threadId: string, declaration: AssistantReportDeclaration): void {
-    this.#declaredAssistantReports.set(threadId, declaration);
-  }
-
-  /** A run that asks, or waits for its provider, still owes the report that it declared before. */
+  /** A run that asks, or waits for its provider, still owes the report that it declared before, also after a restart. */
   async captureAssistantReport(thread: Thread, answer: string, status: ThreadStatus): Promise<FiledReport | null> {
     if (!assistantReportIsTerminal(status)) return null;
-    const declared = this.#declaredAssistantReports.get(thread.id);
-    this.#declaredAssistantReports.delete(thread.id);
+    const declared = await this.#reports.run(thread.id, () => this.#takeDeclaredReport(thread));
     return declared ? this.#writeAssistantReportFor(thread, declared.title, declared.markdown ?? answer, status) : null;
+  }
+
+  /** Never rejects. */
+  async #takeDeclaredReport(thread: Thread): Promise<AssistantReportDeclaration | undefined> {
+    const { storage, log } = this.host;
+    try {
+      const declared = await storage.read(declaredReportPath(thread));
+      if (!isDeclaredReport(declared)) return undefined;
+      await storage.remove(declaredReportPath(thread));
+      return declared;
+    } catch (error) {
+      log.error('A declared report could not be read', { threadId: thread.id }, error);
+      return undefined;
+    }
   }
 
   async undoneByRun(thread: Thread): Promise<string | undefined> {
@@ -238,6 +250,12 @@ export class ChatEngineAssistantAuthoring extends EngineUnit {
       });
     } catch (error) {
       log.error('Assistant report could not be written to disk', { threadId: thread.id, error: errorText(error) });
+      noticeOnce({
+        id: `unwritten-report:${thread.id}`,
+        type: 'error',
+        message: `The report “${title}” could not be written. ${errorText(error)}`,
+        action: { label: 'Open', projectId: thread.projectId, threadId: thread.id },
+      });
       return null;
     }
   }
@@ -257,6 +275,14 @@ export class ChatEngineAssistantAuthoring extends EngineUnit {
   async #requireAssistant(assistantId: string): Promise<void> {
     if (!(await this.#assistantRepo.getViaWorker(assistantId))) throw new Error('The assistant no longer exists');
   }
+}
+
+/** Until the thread's work ends. */
+const declaredReportPath = ({ projectId, id }: Thread): string =>
+  `projects/${projectId}/threads/${id}/declared-report.json`;
+
+function isDeclaredReport(value: unknown): value is AssistantReportDeclaration {
+  return isRecord(value) && typeof value['title'] === 'string';
 }
 
 function joined(...texts: string[]): string {

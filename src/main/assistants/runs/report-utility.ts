@@ -37,7 +37,7 @@ export function assistantReportUtility(
   harnessId: string,
   projectId: string,
   threadId: string,
-  declare: (declaration: AssistantReportDeclaration) => void,
+  declare: (declaration: AssistantReportDeclaration) => Promise<void>,
 ): TurnUtility {
   const [save_report] = ASSISTANT_REPORT_OPERATIONS;
   return turnSkill(
@@ -59,7 +59,7 @@ export function assistantReportUtility(
             const body = markdown === undefined ? '' : requireString(markdown, 'markdown', true).trim();
             if (body.length > ASSISTANT_REPORT_BODY_LIMIT)
               throw new Error(`markdown takes at most ${ASSISTANT_REPORT_BODY_LIMIT} characters`);
-            declare({
+            await declare({
               title: validateBoundedString(title, 'title', 0, TITLE_LIMIT),
               ...(body && { markdown: body }),
             });
