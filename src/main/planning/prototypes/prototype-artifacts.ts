@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { lstat, mkdir, readdir, readlink, realpath, rm, symlink, writeFile } from 'node:fs/promises';
-import { dirname, isAbsolute, join, resolve } from 'node:path';
+import { dirname, isAbsolute, join, normalize, resolve } from 'node:path';
 import { SAFE_PROTOTYPE_ID } from '../../../lib/planning/prototype-plan.ts';
 import { featureArtifactDirectory } from '../../../lib/slug.ts';
 import type { PrototypeArtifact } from '../../../lib/types/planning/brainstorm.ts';
@@ -116,14 +116,17 @@ async function hashOfFile(path: string): Promise<string> {
   return hash.digest('hex');
 }
 
-async function ensurePreviewLink({ previewRoot, canonicalRoot, previewPath }: PrototypeArtifactPaths): Promise<void> {
+/** The link of a project that was moved or copied leads to where the project was. */
+async function ensurePreviewLink(paths: PrototypeArtifactPaths): Promise<void> {
+  const { previewRoot, canonicalRoot, previewPath, artifactPath } = paths;
   await ensurePreviewFolder(dirname(previewRoot));
   const existing = await lstat(previewRoot).catch((error: NodeJS.ErrnoException) => {
     if (error.code !== 'ENOENT') throw error;
   });
   if (existing) {
-    const target = existing.isSymbolicLink() && resolve(dirname(previewRoot), await readlink(previewRoot));
-    if (target !== canonicalRoot) throw new Error(`Prototype preview path already exists: ${previewPath}`);
+    const target = existing.isSymbolicLink() ? resolve(dirname(previewRoot), await readlink(previewRoot)) : '';
+    if (!target.endsWith(normalize(`/${artifactPath}`)))
+      throw new Error(`Prototype preview path already exists: ${previewPath}`);
     await rm(previewRoot);
   }
   await symlink(canonicalRoot, previewRoot, process.platform === 'win32' ? 'junction' : 'dir');

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, readlink, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises';
+import { cp, mkdir, mkdtemp, readFile, readlink, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -15,7 +15,7 @@ import { PrototypePreviewService } from './prototype-preview-service.ts';
 let projectRoot: string;
 let folder: string;
 const sketch = { featureSlug: 'checkout', prototypeId: 'L1', fidelity: 'lofi', entryFile: 'index.html' } as const;
-const finalize = (input: { title?: string; entryFile?: string } = {}) =>
+const finalize = (input: { title?: string; entryFile?: string; projectRoot?: string } = {}) =>
   finalizePrototypeArtifact({ ...sketch, title: ' One list ', createdAt: 5, projectRoot, ...input });
 
 beforeEach(async () => {
@@ -64,6 +64,15 @@ test('a written prototype is recorded by its contents and linked into the projec
   await rm(join(projectRoot, 'tdl/checkout-l1'));
   await mkdir(join(projectRoot, 'tdl/checkout-l1'));
   await expect(finalize()).rejects.toThrow('Prototype preview path already exists: tdl/checkout-l1/');
+});
+
+test('a project that was moved or copied shows its own prototypes from then on', async () => {
+  await finalize();
+  const copy = await mkdtemp(join(tmpdir(), 'copied-'));
+  await cp(projectRoot, copy, { recursive: true, verbatimSymlinks: true });
+  await finalize({ projectRoot: copy });
+  expect(await readlink(join(copy, 'tdl/checkout-l1'))).toBe(join(copy, '.tdl/specs/checkout/prototypes/L1'));
+  await rm(copy, { recursive: true });
 });
 
 test('what is no plain small site is refused, and nothing is recorded', async () => {
