@@ -75,8 +75,7 @@ export class AuditEngine {
   /** The newest, also once it is accepted. */
   getActive(projectId: string, threadId: string): AuditReport | null {
     const row = this.#database.get<{ data: string }>(
-      `SELECT data FROM audit_versions WHERE project_id = ? AND thread_id = ? ORDER BY created_at DESC, version DESC
-       LIMIT 1`,
+      'SELECT data FROM audit_versions WHERE project_id = ? AND thread_id = ? ORDER BY version DESC LIMIT 1',
       projectId,
       threadId,
     );
