@@ -412,6 +412,18 @@ test('a slot that was taken for missed while the clock ran an hour ahead runs at
   await dispatched(1);
 });
 
+test('a run that the user skips as it falls due takes place or is skipped, and never both', async () => {
+  const { assistantId } = await addTask('Digest');
+  const { scheduler } = instance();
+  await scheduler.start();
+  clock = NINE - DAY;
+  const [skipped] = await Promise.all([scheduler.skipNextRun(assistantId), scheduler.evaluate()]);
+  clock = NINE;
+  const [next] = await Promise.all([scheduler.evaluate(), scheduler.skipNextRun(assistantId)].toReversed());
+  await dispatched(1);
+  expect([skipped, next]).toMatchObject([{ dueAt: NINE - DAY }, { dueAt: NINE + DAY }]);
+});
+
 test('a damaged file of missed runs stops no schedule', async () => {
   await addTask('Digest');
   await new StorageEngine({ root, log }).write('scheduler/missed-runs.json', {});

@@ -228,7 +228,12 @@ export class AssistantSchedulerService {
     return this.#clocksOf(assistantId).some((clock) => this.#slotsOfToday(clock, now).length > 0);
   }
 
-  async skipNextRun(assistantId: string): Promise<SkippedAssistantRun> {
+  /** Between two passes: one that runs may be about to begin the very slot. */
+  skipNextRun(assistantId: string): Promise<SkippedAssistantRun> {
+    return this.#passes.run('pass', () => this.#skipNextRun(assistantId));
+  }
+
+  async #skipNextRun(assistantId: string): Promise<SkippedAssistantRun> {
     const { name } = this.#requireSkippable(assistantId);
     const now = this.#now();
     const slots = this.#clocksOf(assistantId).flatMap(({ taskId, ...clock }) => {
@@ -243,7 +248,12 @@ export class AssistantSchedulerService {
     return skipped;
   }
 
-  async skipRunsToday(assistantId: string): Promise<SkippedAssistantRun[]> {
+  /** The same. */
+  skipRunsToday(assistantId: string): Promise<SkippedAssistantRun[]> {
+    return this.#passes.run('pass', () => this.#skipRunsToday(assistantId));
+  }
+
+  async #skipRunsToday(assistantId: string): Promise<SkippedAssistantRun[]> {
     const { name } = this.#requireSkippable(assistantId);
     const now = this.#now();
     const slots = this.#clocksOf(assistantId).flatMap((clock) =>
