@@ -169,6 +169,15 @@ export class AssignmentRepo {
     );
   }
 
+  forgetOperation(key: string, assignmentId: string, name: AssignmentOperationName): void {
+    this.#database.run(
+      "DELETE FROM assignment_operations WHERE operation_id = ? AND assignment_id = ? AND tool_name = ? AND result LIKE '{%'",
+      key,
+      assignmentId,
+      name,
+    );
+  }
+
   // What the coordinator was told of
 
   /** Whether this state was not claimed before, here or by another instance. */

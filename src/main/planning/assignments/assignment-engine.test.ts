@@ -171,6 +171,19 @@ test('a worker gets its own model, and a successor when it fails', async () => {
   expect((await engine.tasks.assignTask(id, 'a', '9')).thread?.id).not.toBe(third.thread?.id);
 });
 
+test('an agent that repeats an operation id has the task it names begun, and not told as begun', async () => {
+  await using it = await testAssignments();
+  const { engine } = it;
+  const { id } = await draft(it);
+  await engine.activate(...HERE);
+  const { thread } = await engine.tasks.assignTask(id, 'a', 'assign');
+  await engine.tasks.stopWorker(id, thread?.id ?? '');
+  const again = await engine.tasks.assignTask(id, 'a', 'assign');
+  expect([again.idempotent, engine.getActive(...HERE)?.content.tasks[0]?.status]).toEqual([false, 'running']);
+  expect(await engine.tasks.assignTask(id, 'a', 'assign')).toEqual({ ...again, idempotent: true });
+  expect((await engine.tasks.assignTask(id, 'b', 'assign')).task).toMatchObject({ id: 'b', status: 'running' });
+});
+
 test('a task that cannot be written down is not handed out', async () => {
   await using it = await testAssignments();
   const { engine, root, threads } = it;

@@ -2,7 +2,10 @@ import { invalidTransition } from '../../../lib/assignment/assignment-error.ts';
 import type { AssignmentTask, AssignmentTaskResult } from '../../../lib/types/planning/assignment.ts';
 import type { AssignmentOperationName, AssignmentRepo } from '../../database/repositories/assignment-repo.ts';
 
-type Operations = Pick<AssignmentRepo, 'getOperation' | 'claimOperation' | 'completeOperation' | 'releaseOperation'>;
+type Operations = Pick<
+  AssignmentRepo,
+  'getOperation' | 'claimOperation' | 'completeOperation' | 'releaseOperation' | 'forgetOperation'
+>;
 
 /** An operation that takes effect once for its key, also when another instance is asked again. */
 export class AssignmentOperation {
@@ -18,6 +21,11 @@ export class AssignmentOperation {
   done(): AssignmentTaskResult | undefined {
     const result = this.#repo.getOperation<AssignmentTaskResult>(...this.#key);
     return result && { ...result, idempotent: true };
+  }
+
+  /** What was done under the key is no answer any more. */
+  forget(): void {
+    this.#repo.forgetOperation(...this.#key);
   }
 
   /** After a failure it may be tried again under the same key. */

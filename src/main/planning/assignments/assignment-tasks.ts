@@ -88,21 +88,18 @@ export class AssignmentTasks {
     const { repo, threads, artifacts, now } = this.#services;
     const operation = new AssignmentOperation(repo, 'assign_task', assignmentId, operationId);
     const done = operation.done();
-    if (done) return done;
+    if (done?.task.id === taskId && !mayBegin(this.#services.plans.require(assignmentId), taskId)) return done;
     const plan = this.#requireSigned(assignmentId);
     const task = requireTask(plan, taskId);
-    const wasStopped = task.status === 'attention' && !task.report;
-    const isWantedAgain =
-      task.leftOut !== undefined &&
-      isAssignmentUnderWay(plan) &&
-      task.dependsOn.every((id) => isSettledTask(requireTask(plan, id)));
-    if (!wasStopped && !isWantedAgain && !['ready', 'rework', 'failed'].includes(task.status))
+    if (!mayBegin(plan, taskId))
       throw invalidTransition(`Task ${taskId} is ${task.status}, not ready or retryable for assignment`);
     refuseFurtherTry(task);
     const coordinator = await threads.getThread(plan.projectId, plan.coordinatorThreadId);
     const settings = coordinator?.settings;
     if (!settings) throw invalidTransition('Coordinator settings are missing');
 
+    // An agent may repeat an operation id for another task, or for the next run of this one.
+    if (done) operation.forget();
     return operation.run(async () => {
       const { report: _report, review: _review, leftOut: _leftOut, threadId, workerName, ...definition } = task;
       const open: AssignmentTask = { ...definition, status: 'running' };
@@ -483,6 +480,16 @@ export class AssignmentTasks {
     await threads.unlinkAssignmentThread(projectId, threadId);
     await partners.workers.retireReplacedAssignmentWorker(projectId, threadId);
   }
+}
+
+function mayBegin(plan: AssignmentPlan, taskId: string): boolean {
+  const { status, report, leftOut, dependsOn } = requireTask(plan, taskId);
+  const wasStopped = status === 'attention' && !report;
+  const isWantedAgain =
+    leftOut !== undefined &&
+    isAssignmentUnderWay(plan) &&
+    dependsOn.every((id) => isSettledTask(requireTask(plan, id)));
+  return wasStopped || isWantedAgain || ['ready', 'rework', 'failed'].includes(status);
 }
 
 /** For whatever an agent wants done about a task. */
