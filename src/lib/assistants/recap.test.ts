@@ -39,6 +39,8 @@ test('a recap is read whole, and saving it changes what the plan names', () => {
     scheduled: false,
     connections: [],
   });
+  const unreadable = { ...read!, plan: { schedule: { cadence: 'daily', times: ['9 in the morning'] } } };
+  expect(patchOfRecap(unreadable, { scheduled: true }, [])).toEqual({ knowledge: KNOWLEDGE, scheduled: true });
 });
 
 test('a recap waits until it is saved, or until what it names is changed by hand', () => {

@@ -6,7 +6,7 @@ import { isRecord, type UnknownRecord } from '../validation.ts';
 import { assistantKnowledgeComplete } from './assistant.ts';
 import { KNOWLEDGE_BLOCK, PLAN_BLOCK } from './contract.ts';
 import { normalizePlanDelivery, normalizePlanPriority } from './reporting.ts';
-import { canonicalTimes, storedSchedule } from './schedule.ts';
+import { canonicalTimes, scheduleIsActive, storedSchedule } from './schedule.ts';
 
 /** What an agent presents at the end of an interview, for the user to save. */
 export interface AssistantRecap {
@@ -52,7 +52,9 @@ export function patchOfRecap(
   library: readonly Pick<Utility, 'id' | 'name' | 'kind'>[],
 ): AssistantPatch {
   const { name, scheduled, scheduleName, connections } = plan;
-  const schedule = storedSchedule(plan['schedule']);
+  const written = storedSchedule(plan['schedule']);
+  // One whose times the app can't read would never run, in place of one that does.
+  const schedule = scheduleIsActive(written) ? written : undefined;
   const runsByClock = typeof scheduled === 'boolean' ? scheduled : schedule !== undefined || stored.scheduled;
   const delivery = normalizePlanDelivery(plan['delivery']);
   const priority = normalizePlanPriority(plan['priority']);

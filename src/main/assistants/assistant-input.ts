@@ -108,7 +108,9 @@ function validateIconName(value: unknown): string {
 
 function validateKnowledge(value: unknown): string {
   if (typeof value !== 'string') throw new TypeError('Assistant knowledge must be a string');
-  return value.slice(0, MAX_KNOWLEDGE);
+  // Without its end, an assistant would work by other instructions than were saved.
+  if (value.length > MAX_KNOWLEDGE) throw new RangeError(`Instructions take at most ${MAX_KNOWLEDGE} characters`);
+  return value;
 }
 
 function sanitizeSchedule(value: unknown): AssistantSchedule | null {

@@ -191,6 +191,7 @@ test('what pages send is cut to what an assistant can hold', () => {
     [{ icon: '../../reroruv.db' }, 'Assistant icon must be a file name'],
     [{ delivery: { channel: 'pigeon' } }, 'Assistant delivery channel is invalid'],
     [{ knowledge: 1 }, 'Assistant knowledge must be a string'],
+    [{ knowledge: 'x'.repeat(500_001) }, 'Instructions take at most 500000 characters'],
   ] as const)
     expect(() => validateUpdateInput(patch)).toThrow(message);
 });
