@@ -4,9 +4,11 @@ import { plainText } from '../search/words.ts';
 /** Every absolute time is written the same way on every machine, in the time zone of its user. */
 const APP_LOCALE = 'en-US';
 
-const makeFormatter = (options: Intl.DateTimeFormatOptions) => lazy(() => new Intl.DateTimeFormat(APP_LOCALE, options));
+/** In no zone of their own: a formatter keeps the one that it was made in, also when its user has gone to another. */
+const makeFormatter = (options: Intl.DateTimeFormatOptions) =>
+  lazy(() => new Intl.DateTimeFormat(APP_LOCALE, { ...options, timeZone: 'UTC' }));
 const dateTime = makeFormatter({ dateStyle: 'medium', timeStyle: 'short' });
-const day = makeFormatter({ dateStyle: 'medium', timeZone: 'UTC' });
+const day = makeFormatter({ dateStyle: 'medium' });
 const dateTimeWithWeekday = makeFormatter({
   weekday: 'short',
   month: 'short',
@@ -14,16 +16,22 @@ const dateTimeWithWeekday = makeFormatter({
   hour: 'numeric',
   minute: '2-digit',
 });
-const timeOfDay = makeFormatter({ hour: 'numeric', minute: '2-digit', timeZone: 'UTC' });
+const timeOfDay = makeFormatter({ hour: 'numeric', minute: '2-digit' });
+
+/** What the clock of this place shows then, as if that were the time in no zone. */
+function onClock(value: number | Date): number {
+  const date = new Date(value);
+  return date.getTime() - date.getTimezoneOffset() * 60_000;
+}
 
 /** "Sep 23, 2026, 8:05 AM" */
 export function formatDateTime(value: number | Date): string {
-  return dateTime().format(value);
+  return dateTime().format(onClock(value));
 }
 
 /** "Wed, Sep 23, 8:05 AM" */
 export function formatDateTimeWithWeekday(value: number | Date): string {
-  return dateTimeWithWeekday().format(value);
+  return dateTimeWithWeekday().format(onClock(value));
 }
 
 /** "Sep 23, 2026" for a stored `YYYY-MM-DD`. */

@@ -4,6 +4,7 @@ import { connectSystemBus, type SessionBus } from '../../../shell/session-bus.ts
 import { ThreadRepo } from '../../database/repositories/thread-repo.ts';
 import { PowerMonitorService } from '../../system/power-monitor-service.ts';
 import { PowerWakeService } from '../../system/power-wake-service.ts';
+import { followTimeZone } from '../../system/time-zone.ts';
 import type { BootstrapState } from '../boot-state.ts';
 import type { Services } from '../services.ts';
 import type { ShutdownPipeline } from '../shutdown.ts';
@@ -42,7 +43,9 @@ export async function startPowerServices({
   });
   // Until they hear of each other again, the instances look gone.
   power.onResume(() => instances.beat());
+  const leaveTimeZone = followTimeZone();
   pipeline.add('before', 'power', () => {
+    leaveTimeZone();
     monitor.stop();
     wake.stop();
   });
