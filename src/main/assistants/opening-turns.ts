@@ -1,4 +1,5 @@
-import { ASSISTANT_SETUP_TITLE, assistantIsScheduled } from '../../lib/assistants/assistant.ts';
+import { ASSISTANT_SETUP_TITLE } from '../../lib/assistants/assistant.ts';
+import { scheduleIsActive } from '../../lib/assistants/schedule.ts';
 import { assistantPrimaryModel, settingsWithAssistantModel } from '../../lib/assistants/thread-settings.ts';
 import type { Assistant } from '../../lib/types/assistant.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
@@ -41,7 +42,7 @@ export class OpeningTurns {
     const found = this.#conversation(assistantId);
     if (!found) return;
     const { assistant, thread, settings } = found;
-    const text = assistantNextStepsPrompt(assistantIsScheduled(assistant));
+    const text = assistantNextStepsPrompt(scheduleIsActive(assistant.schedule));
     await this.#chatEngine.sendInternalPrompt(thread.projectId, thread.id, settings, text);
   }
 
