@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { ASSISTANT_AUTHORING_CHECKPOINT_LIMIT } from '../../../lib/assistants/contract.ts';
@@ -182,4 +182,7 @@ test('a run whose result went nowhere says so, until it is delivered', async () 
   expect(await go('Count again')).toBe('Not delivered to Slack');
   callsWith('Bash', { command: 'umask 077\n./tell.py --now' });
   expect(await go('Tell them')).toBeUndefined();
+  rmSync(join(folder, 'tell.py'));
+  callsWith('Bash', { command: 'python3 count.py' });
+  expect(await go('Count once more')).toBeUndefined();
 });

@@ -61,9 +61,10 @@ export async function isDeliveredByScript(place: Place, messages: Said, folder: 
     .map(({ state }) => JSON.stringify(state.input).replaceAll('\\n', ' '))
     .flatMap((given) => given.match(SCRIPT) ?? []);
   const scripts = await Promise.all(
-    [...new Set(called)].map((script) => readPlainText(resolve(folder, script)).catch(() => '')),
+    [...new Set(called)].map((script) => readPlainText(resolve(folder, script)).catch(() => undefined)),
   );
-  return scripts.some((text) => names(place, text));
+  // One that its agent has removed since, or that lies on another machine, may have delivered.
+  return scripts.some((text) => text === undefined || names(place, text));
 }
 
 const outwardCalls = (messages: Said): ToolPart[] =>
