@@ -200,8 +200,9 @@ test('a draft that the end of the app cut short is written after the next start'
     settings: SETTINGS,
     sessionId: '',
   });
+  await host.storage.writeRaw(`assignment-drafts/${HERE[0]}/a-damaged-one.json`, '{');
   driver.play(answer(graph('Totals')));
   await resumePendingWork(host);
   await soon(() => expect(assignments.getActive(...HERE)).toMatchObject({ content: { title: 'Totals' } }));
-  await soon(async () => expect(await host.storage.list(`assignment-drafts/${HERE[0]}`)).toEqual([]));
+  await soon(async () => expect(await host.storage.list(`assignment-drafts/${HERE[0]}`)).toHaveLength(1));
 });

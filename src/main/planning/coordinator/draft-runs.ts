@@ -195,7 +195,10 @@ export class AssignmentDraftRuns {
     const { storage, log } = this.#host;
     for (const projectId of await storage.listDirectories(DRAFTS_FOLDER)) {
       for (const file of await storage.list(`${DRAFTS_FOLDER}/${projectId}`)) {
-        const request = await storage.read(`${DRAFTS_FOLDER}/${projectId}/${file}`);
+        // One that is damaged costs no other.
+        const request = await storage.read(`${DRAFTS_FOLDER}/${projectId}/${file}`).catch((error: unknown) => {
+          log.error('An interrupted Assignment draft could not be read', error);
+        });
         // One that the user asked for since the start is at work.
         if (!isRequest(request) || this.isRunning(request)) continue;
         const { threadId } = request;
