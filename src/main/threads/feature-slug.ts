@@ -1,4 +1,6 @@
-import { featureSlugFromTitle, freeSlug } from '../../lib/slug.ts';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { featureArtifactDirectory, featureSlugFromTitle, freeSlug } from '../../lib/slug.ts';
 import type { Project } from '../../lib/types/project.ts';
 import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import type { Database } from '../database/database.ts';
@@ -6,7 +8,7 @@ import { ProjectRepo } from '../database/repositories/project-repo.ts';
 
 /**
  * The folder of a thread's planning documents, named after its title when it is first needed. Another thread of the project
- * may have the same title, and must not lose its documents to this one.
+ * may have or have had the same title, here or on another machine, and must not lose its documents to this one.
  */
 export function ensureFeatureSlug(
   database: Pick<Database, 'get' | 'run'>,
@@ -21,7 +23,9 @@ export function ensureFeatureSlug(
   if (!thread) throw new Error(`Thread not found in project ${projectId}: ${threadId}`);
   if (thread.feature_slug && featureSlugFromTitle(thread.feature_slug) === thread.feature_slug)
     return thread.feature_slug;
+  const { path = '' } = database.get<{ path: string }>('SELECT path FROM projects WHERE id = ?', projectId) ?? {};
   const isTaken = (slug: string): boolean =>
+    (path !== '' && existsSync(join(path, featureArtifactDirectory(slug)))) ||
     database.get(
       'SELECT 1 FROM threads WHERE project_id = ? AND feature_slug = ? AND id <> ?',
       projectId,
