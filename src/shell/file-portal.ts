@@ -43,13 +43,22 @@ export async function chooseFile(
   async function request(): Promise<string[] | null> {
     const token = `reroruv_${randomUUID().replaceAll('-', '')}`;
     const answer = Promise.withResolvers<string[] | null>();
+    // It may fail while the call is still under way.
+    answer.promise.catch(() => {});
     bus.connection.on('message', ({ type, member: name, interface: source, path, body }) => {
-      if (type !== SIGNAL || name !== 'Response' || source !== REQUEST || !path?.endsWith(`/${token}`)) return;
+      if (type !== SIGNAL) return;
+      // It may be restarted, by an update say, and its chooser is gone then.
+      if (name === 'NameOwnerChanged' && body?.[0] === PORTAL.destination && body[2] === '')
+        answer.reject(new PortalMissingError('The desktop closed its file chooser'));
+      if (name !== 'Response' || source !== REQUEST || !path?.endsWith(`/${token}`)) return;
       answer.resolve(readAnswer(dbus, body ?? []));
     });
     try {
       // The answer can come before the call returns.
       await bus.addMatch(`type='signal',interface='${REQUEST}',member='Response'`);
+      await bus.addMatch(
+        `type='signal',sender='org.freedesktop.DBus',member='NameOwnerChanged',arg0='${PORTAL.destination}'`,
+      );
       const details = { handle_token: new dbus.Variant('s', token), ...describe(dbus, options) };
       await bus.invoke({
         ...PORTAL,

@@ -94,6 +94,7 @@ test("the desktop's own chooser is asked first", async () => {
   const busAddress = `unix:path=${socket}`;
   const portal = dbus.sessionBus({ busAddress });
   const calls: unknown[] = [];
+  let answers = true;
   let response: [number, object] = [0, { uris: new dbus.Variant('as', ['file:///home/me/a%20b']) }];
   const definition = dbus.defineInterface({
     name: 'org.freedesktop.portal.FileChooser',
@@ -115,7 +116,7 @@ test("the desktop's own chooser is asked first", async () => {
             const handle = `/org/freedesktop/portal/desktop/request/1_1/${options.handle_token}`;
             calls.push([name, parent, title, { ...options, handle_token: '' }]);
             // Before the call is answered, as fast portals do.
-            portal.sendSignal(handle, 'org.freedesktop.portal.Request', 'Response', 'ua{sv}', response);
+            if (answers) portal.sendSignal(handle, 'org.freedesktop.portal.Request', 'Response', 'ua{sv}', response);
             return handle;
           },
         },
@@ -156,7 +157,13 @@ test("the desktop's own chooser is asked first", async () => {
     ],
     ['SaveFile', '', 'Save', expect.objectContaining({ current_name: 'a.txt', filters: [['Text', [[0, '*.txt']]]] })],
   ]);
+  response = [0, {}];
+  answers = false;
+  const interrupted = dialogs.showOpen({ title: 'Lost', choose: 'folder' });
+  const fails = expect(interrupted).rejects.toThrow(DialogUnavailableError);
+  await expect.poll(() => calls.length).toBe(4);
   portal.connection.end();
+  await fails;
 });
 
 test('prepared answers are given in turn', async () => {
