@@ -599,6 +599,16 @@ describe('the web on Chromium', () =>
         await expect.poll(state).toEqual(['One', at('/one'), false]);
       });
 
+      test('a page that is busy for a while is still asked whether it may be left', async () => {
+        const { navigation, dialogs, mainFrame, input } = await bench().open('/button');
+        await mainFrame.evaluate('void addEventListener("beforeunload", event => event.preventDefault())');
+        for (const type of ['move', 'down', 'up'] as const) await input.mouse({ type, x: 20, y: 20 });
+        dialogs.onOpened(() => dialogs.answer({ accept: false }));
+        const work = 'const end = performance.now() + 2000; while (performance.now() < end);';
+        await mainFrame.evaluate(`void setTimeout(() => { ${work} })`);
+        expect(await navigation.mayLeave()).toBe(false);
+      });
+
       test('a reload frees a page that hangs, and brings back one whose page or process was killed', async () => {
         const { session, open } = bench();
         const view = await open('/two');

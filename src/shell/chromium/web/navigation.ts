@@ -22,6 +22,8 @@ const OWN_SCHEME = /^(https?|about|blob|data|file|filesystem|javascript|view-sou
 const ELSEWHERE = 'http://elsewhere.invalid/';
 /** A page that has not answered by then is caught in a script. */
 const HANG_MS = 1_000;
+/** One that is at work on a busy machine still gets to say that something in it is unsaved. */
+const LEAVE_MS = 5_000;
 const HTTP_ERROR = 'ERR_HTTP_RESPONSE_CODE_FAILURE';
 /** The engine gives no code where it found out that the network wants a sign-in. */
 const READ_ERROR = `String(globalThis.loadTimeDataRaw?.errorCode || document.querySelector('.error-code')?.textContent || (globalThis.loadTimeDataRaw?.type === 'CAPTIVE_PORTAL' ? 'ERR_CAPTIVE_PORTAL' : 'ERR_FAILED'))`;
@@ -187,7 +189,7 @@ export class Navigation extends NavigationBase implements ViewNavigation {
     this.#leaving = leaving;
     const stop = this.#dialogs.onOpened(() => (leaving.hasAsked = true));
     const left = session.send('Page.navigate', { url: ELSEWHERE }).catch(() => {});
-    await withTimeout(left, HANG_MS, 'The page hangs').catch(async () => {
+    await withTimeout(left, LEAVE_MS, 'The page hangs').catch(async () => {
       if (leaving.hasAsked) await left;
     });
     stop();
