@@ -50,6 +50,8 @@ export interface ChildSession extends Pick<
 export interface CompletionWaiter {
   /** The session produced something since the wait began. */
   active: boolean;
+  /** Why its harness tries again, by itself. */
+  setback?: string;
   structuredOutput?: unknown;
   resolve(structuredOutput: unknown): void;
   reject(error: Error): void;

@@ -30,7 +30,7 @@ export function endTurnOnIdle(source: EventSource, event: SessionIdleEvent): voi
   signals.streamedDeltas.flush(sessionId);
   const before = host.sessionStatuses.get(sessionId);
   // An idle follows nearly every failure, and must not take its card away.
-  if (isStopped(source.host, source.sessionId) || !before?.issue)
+  if (isStopped(source.host, source.sessionId) || source.kind === 'disposable' || !before?.issue)
     host.sessionStatuses.set(sessionId, { state: 'idle' });
   updateCompletionWaiter(host, event);
   host.broadcast(event);

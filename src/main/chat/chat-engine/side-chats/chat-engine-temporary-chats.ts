@@ -153,10 +153,17 @@ export class ChatEngineTemporaryChats extends EngineUnit {
     const chat = host.state.temporaryChats.get(chatId);
     if (chat?.kind !== 'chat') return;
     requireParent(chat, projectId, threadId);
+    if (!this.#isWorking(chat)) return;
+    clearCompletionWaiter(host, chat.sessionId)?.reject(
+      new TemporaryChatCancelledError('Temporary chat stopped by user'),
+    );
+    await this.stopTurn(chat);
+  }
+
+  async stopTurn(chat: TemporaryChat): Promise<void> {
+    const { host } = this;
     const { sessionId, projectPath, isolated } = chat;
-    if (host.sessionStatuses.get(sessionId)?.state !== 'working') return;
-    stopSession(this.host, sessionId);
-    clearCompletionWaiter(host, sessionId)?.reject(new TemporaryChatCancelledError('Temporary chat stopped by user'));
+    stopSession(host, sessionId);
     try {
       await this.driverOf(chat).abort(projectPath, sessionId, isolated);
     } finally {

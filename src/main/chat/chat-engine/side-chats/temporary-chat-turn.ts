@@ -48,6 +48,7 @@ export interface TemporaryPrompt {
 /** A turn that has begun. */
 export interface TemporaryTurn {
   chat: TemporaryChat;
+  userMessageId: string;
   ended: Promise<unknown>;
 }
 
@@ -155,7 +156,7 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
       setSessionStatus(host, sessionId, { state: 'idle' });
       clearCompletionWaiter(host, sessionId)?.reject(error instanceof Error ? error : new Error(String(error)));
     });
-  return { chat, ended };
+  return { chat, userMessageId, ended };
 }
 
 /** A session keeps its harness, account and model; another choice goes on in a new one. */
@@ -209,13 +210,21 @@ async function continueOrOpen(
 }
 
 /** The agent's answer. The thread beside which the chat stands shows nothing of it but a notice. */
-export async function finishTemporaryTurn(host: ChatEngine, { chat, ended }: TemporaryTurn): Promise<AgentMessage> {
+export async function finishTemporaryTurn(host: ChatEngine, turn: TemporaryTurn): Promise<AgentMessage> {
   const chats = host.units['temporary-chats'];
+  const { chat } = turn;
   const { projectId, threadId, id, sessionId, projectPath, isolated } = chat;
+  let answer: AgentMessage;
   try {
-    await ended;
+    await turn.ended;
+    answer = await answerOf(host, turn);
   } catch (error) {
     if (!(error instanceof TemporaryChatCancelledError)) {
+      // Its harness would go on with what is told to have failed.
+      if (host.sessionStatuses.get(sessionId)?.state === 'waiting')
+        await chats
+          .stopTurn(chat)
+          .catch((cause: unknown) => host.log.dev('A side chat that waits could not be stopped:', cause));
       await chats.notifyTemporaryChatCompletion(projectId, threadId, id, 'error', errorText(error));
     }
     throw error;
@@ -233,7 +242,14 @@ export async function finishTemporaryTurn(host: ChatEngine, { chat, ended }: Tem
     });
   }
   await chats.notifyTemporaryChatCompletion(projectId, threadId, id, 'completed');
-  const answer = (await chats.loadTemporaryConversation(id)).findLast(({ role }) => role === 'assistant');
+  return answer;
+}
+
+async function answerOf(host: ChatEngine, { chat, userMessageId }: TemporaryTurn): Promise<AgentMessage> {
+  const conversation = await host.units['temporary-chats'].loadTemporaryConversation(chat.id);
+  const asked = conversation.findIndex(({ id }) => id === userMessageId);
+  const answer = conversation.slice(asked + 1).findLast(({ role }) => role === 'assistant');
   if (!answer) throw new Error('The agent ended without an answer.');
+  if (answer.error) throw new Error(answer.error);
   return answer;
 }

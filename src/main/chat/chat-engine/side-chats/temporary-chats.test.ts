@@ -155,6 +155,63 @@ test('a running answer can be stopped, and the side chat goes on', async () => {
   expect(engine.state.temporaryChats.size).toBe(0);
 });
 
+test('a side chat outlasts what its agent gets over by itself, and tells of what it does not', async () => {
+  await using running = await start();
+  const { driver, chats, ask, notices, engine } = running;
+  const wait = (turn: ScriptedTurn, delay = 0) => {
+    turn.accept();
+    const issue = {
+      harnessId: 'pi',
+      kind: 'provider_unavailable',
+      message: 'Overloaded',
+      retryable: true,
+      retryAt: Date.now() + delay,
+    } as const;
+    turn.emit({ type: 'session.status', sessionId: turn.sessionId, status: { state: 'waiting', issue } });
+  };
+  driver.play(
+    (turn) => {
+      wait(turn);
+      answer('Here.')(turn);
+    },
+    (turn) => {
+      wait(turn);
+      turn.idle();
+    },
+    (turn) => wait(turn, 3_600_000),
+    wait,
+    wait,
+    (turn) => {
+      turn.accept();
+      turn.complete(turn.message(), 'Refused');
+      turn.idle();
+    },
+  );
+  expect(words([await ask('Where?')])).toEqual(['assistant: Here.']);
+  expect([...engine.sessionStatuses.values()]).toEqual([{ state: 'idle' }]);
+  await expect(ask('It ends?')).rejects.toThrow('Overloaded');
+  await expect(ask('For an hour?')).rejects.toThrow('Overloaded');
+  expect(driver.busySessions, 'it does not go on unheard').toEqual(new Set());
+
+  const isWaiting = () => vi.waitFor(() => expect([...engine.sessionStatuses.values()][0]?.state).toBe('waiting'));
+  const stopped = expect(ask('Stopped?')).rejects.toThrow('stopped by user');
+  await isWaiting();
+  await chats.abortTemporaryChat(TEST_PROJECT, 't', 'side');
+  await stopped;
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    const tooLong = expect(ask('Too long?')).rejects.toThrow('Overloaded');
+    while (![...engine.sessionStatuses.values()].some(({ state }) => state === 'waiting'))
+      await new Promise(setImmediate);
+    vi.advanceTimersByTime(60_000);
+    await tooLong;
+  } finally {
+    vi.useRealTimers();
+  }
+  await expect(ask('Refused?')).rejects.toThrow('Refused');
+  expect(notices).toEqual(['t/side completed', ...Array.from({ length: 4 }, () => 't/side error')]);
+});
+
 test('a side chat that is stopped at once sends nothing, whatever is asked next', async () => {
   await using running = await start();
   const { engine, driver, chats, ask } = running;

@@ -1,8 +1,11 @@
+import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { AgentEvent } from '../../../../lib/types/agent-event.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { CompletionWaiter } from '../engine-state.ts';
 
 const FAILED = 'Agent session failed';
+/** Providers are overloaded for moments. Whoever waits for an answer hears of anything longer. */
+const PATIENCE_MS = 60_000;
 
 /** The app ends before the turn does; what it was for can go on at the next start. */
 export class AppClosingError extends Error {
@@ -45,21 +48,38 @@ export function updateCompletionWaiter(host: ChatEngine, event: AgentEvent): voi
     case 'session.status': {
       const { state, issue } = event.status;
       if (state === 'idle') return resolveWaiter(host, sessionId);
-      // A harness that waits without an issue goes on by itself.
-      if (state === 'error' || (state === 'waiting' && issue))
-        return rejectCompletionWaiter(host, sessionId, issue?.message || FAILED);
+      if (state === 'error') return rejectCompletionWaiter(host, sessionId, issue?.message || FAILED);
+      if (state === 'waiting' && issue) return waitForHarness(host, sessionId, waiter, issue);
       return showActive(waiter);
     }
   }
 }
 
+/** It goes on by itself, unless that takes too long. */
+function waitForHarness(
+  host: ChatEngine,
+  sessionId: string,
+  waiter: CompletionWaiter,
+  { message, retryAt = 0 }: ProviderIssue,
+): void {
+  const isFirst = waiter.setback === undefined;
+  waiter.setback = message || FAILED;
+  const giveUp = () => rejectCompletionWaiter(host, sessionId, waiter.setback ?? FAILED);
+  if (retryAt - Date.now() > PATIENCE_MS) return giveUp();
+  if (!isFirst) return;
+  clearTimeout(waiter.timer);
+  waiter.timer = setTimeout(giveUp, PATIENCE_MS);
+}
+
 function showActive(waiter: CompletionWaiter): void {
   waiter.active = true;
+  delete waiter.setback;
   waiter.refresh();
 }
 
 function resolveWaiter(host: ChatEngine, sessionId: string): void {
   const waiter = clearCompletionWaiter(host, sessionId);
-  if (waiter?.active) waiter.resolve(waiter.structuredOutput);
+  if (waiter?.setback !== undefined) waiter.reject(new Error(waiter.setback));
+  else if (waiter?.active) waiter.resolve(waiter.structuredOutput);
   else waiter?.reject(new Error('Agent session ended without producing any output'));
 }
