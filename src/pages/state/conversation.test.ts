@@ -121,6 +121,36 @@ test('a pawn that ends long after it began is told of in its own place', async (
   close();
 });
 
+test('whoever comes late to a long turn sees all of it', async () => {
+  const thread = { id: 't', projectId: 'p', status: 'executing' } as Thread;
+  const all = new Store(new Map([[thread.id, thread]]));
+  const steps = ['one', 'two', 'three', 'four', 'five'].flatMap((id) => message(id, 'assistant', 0).parts);
+  const api = {
+    on: () => () => {},
+    async invoke(channel: string, ...[, , query]: unknown[]) {
+      if (channel === 'thread:loadMessages') return { messages: [message('asked', 'user', 1)], hasOlder: false };
+      if (channel !== 'thread:loadStreamParts') return null;
+      const { completedTurns, turnEndTs, beforeId } = query as Record<string, unknown>;
+      const page = (trace: readonly { id: string }[]) => {
+        const before = trace.findIndex(({ id }) => id === beforeId);
+        const end = before === -1 ? trace.length : before;
+        const start = Math.max(0, end - 1);
+        return { parts: trace.slice(start, end), start, hasOlder: start > 0 };
+      };
+      const earlier = page(steps.slice(0, 2));
+      if (completedTurns) return { turns: [{ ...earlier, startTs: 1, endTs: 2 }] };
+      return turnEndTs === 2 ? earlier : { ...page(steps.slice(2)), turnStartTs: 2 };
+    },
+  };
+  const threads = { all, get: (id: string) => all.get().get(id) } as unknown as Threads;
+  const conversation = new Conversation(api as unknown as PageApi, threads, thread.id);
+  const close = conversation.open();
+  await vi.waitFor(() => expect(conversation.load.get().state).toBe('ready'));
+  const shown = conversation.shown.get().messages.map(({ id }) => id);
+  expect(shown).toEqual(['asked', 'one', 'two', 'three', 'four', 'five']);
+  close();
+});
+
 test('only words of the agent and of this turn count as its writing', () => {
   const thread = { id: 't', projectId: 'p', sessionId: 's', status: 'executing' } as Thread;
   const all = new Store(new Map([[thread.id, thread]]));

@@ -389,12 +389,16 @@ export class Conversation {
       this.#api
         .invoke('thread:loadStreamParts', thread.projectId, thread.id, { limit: STREAM_PAGE, ...query })
         .catch(() => null);
-    const [steered, running] = await Promise.all([read({ completedTurns: true }), read({})]);
+    const [steered, newest] = await Promise.all([read({ completedTurns: true }), read({})]);
+    const turns = isRecord(steered) && Array.isArray(steered.turns) ? steered.turns.filter(isRecord) : [];
+    const [running, ...before] = await Promise.all([
+      isRecord(newest) ? wholeTurn(newest, read) : undefined,
+      ...turns.map((turn) => wholeTurn(turn, (query) => read({ ...query, turnEndTs: turn.endTs }))),
+    ]);
     return () => {
-      const turns = isRecord(steered) && Array.isArray(steered.turns) ? steered.turns.filter(isRecord) : [];
       const logged = [
-        ...turns.flatMap((turn) => this.#loggedTurn(turn, turn.startTs)),
-        ...(isRecord(running) ? this.#loggedTurn(running, running.turnStartTs) : []),
+        ...before.flatMap((turn) => (turn ? this.#loggedTurn(turn, turn.startTs) : [])),
+        ...(running ? this.#loggedTurn(running, running.turnStartTs) : []),
       ];
       this.#live = (this.#early ?? []).reduce(withDelta, withStream(this.#live, logged));
       this.#early = undefined;
@@ -475,6 +479,28 @@ function messagesOf(value: readonly unknown[]): AgentMessage[] {
     (message): message is AgentMessage =>
       isRecord(message) && typeof message.id === 'string' && Array.isArray(message.parts),
   );
+}
+
+/** A long turn is read in pieces, from its end. */
+async function wholeTurn(
+  newest: Record<string, unknown>,
+  read: (query: object) => Promise<unknown>,
+): Promise<Record<string, unknown>> {
+  let turn = newest;
+  while (turn.hasOlder === true) {
+    const parts = partsOf(turn.parts);
+    const older = await read({ beforeId: parts[0]?.id });
+    // Another turn has begun meanwhile.
+    if (!isRecord(older) || Number(older.start) >= Number(turn.start)) break;
+    turn = {
+      ...turn,
+      start: older.start,
+      hasOlder: older.hasOlder,
+      parts: [...partsOf(older.parts), ...parts],
+      begunAt: { ...Object(turn.begunAt), ...Object(older.begunAt) },
+    };
+  }
+  return turn;
 }
 
 function partsOf(value: unknown): AgentPart[] {
