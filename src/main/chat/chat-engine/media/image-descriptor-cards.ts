@@ -68,6 +68,7 @@ export async function requestImageDescriptorDecision(
   const resumeStatus = resumeStatusOf(host, request, thread?.status);
   const card: PendingImageDescriptorDecision = { request, turnId, resumeStatus, resolve: answer.resolve };
   state.pendingImageDescriptorDecisions.set(request.id, card);
+  const isCurrent = () => state.pendingImageDescriptorDecisions.get(request.id) === card;
   const timeoutMs = await units.questions.pendingQuestionTimeoutMs();
   // The turn then goes on without the description.
   startCountdown(host, {
@@ -75,7 +76,7 @@ export async function requestImageDescriptorDecision(
     sessionId,
     requestId: request.id,
     timeoutMs,
-    isCurrent: () => state.pendingImageDescriptorDecisions.get(request.id) === card,
+    isCurrent,
     deadline: () => request.expiresAt,
     setDeadline: (expiresAt) => {
       if (expiresAt === undefined) delete request.expiresAt;
@@ -85,8 +86,10 @@ export async function requestImageDescriptorDecision(
       expire(host, request).catch((cause: unknown) => host.log.error('An image card could not expire:', cause));
     },
   });
-  await threadManager.setStatus(projectId, threadId, 'awaiting_approval', { read: false }).catch(() => {});
-  if (isFirst)
+  // A stop may have settled it.
+  if (isCurrent())
+    await threadManager.setStatus(projectId, threadId, 'awaiting_approval', { read: false }).catch(() => {});
+  if (isFirst && isCurrent())
     host.broadcast({ type: 'imageDescriptor.error', sessionId, projectId, threadId: request.surfaceThreadId, request });
   return answer.promise;
 }

@@ -206,6 +206,20 @@ test('a card that ran out is told as that, and not as what the user chose', asyn
   expect(worker.prompts[0]?.text).not.toContain('chose');
 });
 
+test('a card that a stop has overtaken is not shown', async () => {
+  await using running = await start({});
+  const { engine } = running;
+  const { promise, resolve } = Promise.withResolvers<number>();
+  const asked = vi.spyOn(engine.units.questions, 'pendingQuestionTimeoutMs').mockReturnValue(promise);
+  const sent = running.say().catch((error: unknown) => String(error));
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+  await engine.abort(TEST_PROJECT, 't');
+  resolve(1_000);
+  expect(await sent).toContain('The turn was stopped before it started.');
+  expect(running.cards()).toEqual([]);
+  expect(running.announced.map(({ status }) => status)).not.toContain('awaiting_approval');
+});
+
 test('a stop ends the wait for a description', async () => {
   await using running = await start();
   const { engine, eyes } = running;
