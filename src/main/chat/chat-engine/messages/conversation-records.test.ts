@@ -23,6 +23,7 @@ import { PLAIN_OPTIONS, plainServices, takeDrivers } from '../test-services.ts';
 import type { TurnCheckpoints } from '../../../checkpoints/turn-checkpoints.ts';
 import { episodeFromPieces, TokenUsageAttributionRecorder } from '../events/token-attribution.ts';
 import { mergeAgentMessages } from './chat-engine-message-merge.ts';
+import { settleInterruptedSubagents } from './interrupted-subagents.ts';
 import { forgetThreadStream } from './turn-stream-cache.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
 import { loadTurnStreamParts } from '../events/working-trace.ts';
@@ -265,6 +266,17 @@ test('a call that ended is not taken for one that was cut off, whoever did not h
   await persistStreamedTurnWork(engine, 'p', 't', 's');
   expect(ends(await fixture.stored())).toEqual(['completed', 'aborted']);
   expect(ends(await load.loadMessages('p', 't'))).toEqual(['completed', 'aborted']);
+});
+
+test('a sub-agent that had yet to begin when the app closed ends, too', async () => {
+  await using fixture = await app();
+  const { engine } = fixture.start();
+  const activity = { status: 'pending', agent: 'scout', description: 'Looks it up' } as const;
+  const card = { id: 'card', messageID: 'a', callID: 'card', type: 'subagent', activity } as const;
+  await fixture.threadManager.upsertMessages('p', 't', [{ id: 'a', role: 'assistant', createdAt: 1, parts: [card] }]);
+  const thread = await fixture.threadManager.getThread('p', 't');
+  expect(thread && (await settleInterruptedSubagents(engine, thread))).toBe('');
+  expect((await fixture.stored())[0]?.parts).toMatchObject([{ activity: { status: 'error' } }]);
 });
 
 test('the log keeps the order and form its readers rely on, and nothing brings back a deleted thread', async () => {

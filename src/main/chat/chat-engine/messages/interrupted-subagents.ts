@@ -26,7 +26,7 @@ export async function settleInterruptedSubagents(
     .flatMap(({ parts }) => parts)
     .filter(isOpen)
     .filter((card) => !goOn.includes(subagentId(card)));
-  if (!interrupted.some(({ activity }) => activity.status === 'running')) return '';
+  if (interrupted.length === 0) return '';
 
   const end = Date.now();
   const settled = new Map(
