@@ -16,7 +16,9 @@ test('a conversation becomes one section per turn', () => {
     said('assistant', text('before anyone asked')),
     said('user', text('Add a test  ')),
     said('assistant', text('looking around', 'commentary')),
-    said('assistant', text('Done.'), text('See the file.')),
+    said('assistant', text('Done.')),
+    said('user', { ...base, type: 'compaction', auto: true }),
+    said('assistant', text('See the file.')),
     said(
       'user',
       { ...base, type: 'user-presentation', presentation: { action: 'Answered agent question', body: 'Yes' } },

@@ -51,7 +51,9 @@ export function historyMirrorFailureMessage(rawError: string): string {
 function turnsOf(messages: readonly ConversationMessage[]): Turn[] {
   const turns: Turn[] = [];
   for (const { role, parts } of messages) {
-    if (role === 'user') turns.push({ prompt: userText(parts).trim(), parts: [] });
+    // OpenCode keeps notes of its own in the place of prompts.
+    const isNote = parts.some(({ type }) => type === 'compaction' || type === 'subagent');
+    if (role === 'user' && !isNote) turns.push({ prompt: userText(parts).trim(), parts: [] });
     else turns.at(-1)?.parts.push(...parts);
   }
   return turns;
