@@ -36,3 +36,14 @@ test.for([
     ...(notice ? [expect.stringContaining('invalid Mermaid twice')] : []),
   ]);
 });
+
+test('an agent that draws many diagrams is not asked for them again', async () => {
+  const driver = new ScriptedDriver();
+  driver.play(answer(Array.from({ length: 13 }, () => drawn('Sender')).join('\n\n')));
+  await using running = await testEngine([driver]);
+  const { engine, createThread } = running;
+  await createThread('thread');
+  await engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'pi' }, 'Draw it');
+  await vi.waitFor(() => expect(engine.threadManager.findThread('thread')?.status).toBe('completed'));
+  expect(driver.prompts).toHaveLength(1);
+});

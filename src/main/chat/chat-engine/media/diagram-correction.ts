@@ -1,7 +1,7 @@
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { validateMermaidOutput } from './diagram-validation.ts';
+import { MAX_MERMAID_BLOCKS, validateMermaidOutput } from './diagram-validation.ts';
 import { mermaidValidationNotice } from '../pure/document-repair.ts';
 import { visibleAnswer } from '../turns/turn-boundaries.ts';
 
@@ -19,8 +19,9 @@ export async function diagramCorrection(
 ): Promise<string | undefined> {
   const answer = turn.findLast((message) => visibleAnswer(message) !== '');
   if (!answer) return undefined;
-  const { failures } = await validateMermaidOutput(visibleAnswer(answer));
-  if (failures.length === 0) return undefined;
+  const { diagramCount, failures } = await validateMermaidOutput(visibleAnswer(answer));
+  // More than that are drawn as well, and not looked through.
+  if (failures.length === 0 || diagramCount > MAX_MERMAID_BLOCKS) return undefined;
   const detail = failures.map((failure) => `Diagram ${failure.block}: ${failure.detail}`).join('\n');
   const asked = turn
     .find(({ id }) => id === userMessageId)
