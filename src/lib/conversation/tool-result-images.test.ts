@@ -14,11 +14,12 @@ test('pictures leave a payload once each, and their places stay marked', () => {
     d: 1,
   });
   expect(lifted).toEqual([image('AAAA')]);
-  hoistImageParts(
+  const many = hoistImageParts(
     Array.from({ length: 20 }, (_, index) => image(`${index}`)),
     lifted,
   );
   expect(lifted).toHaveLength(8);
+  expect(JSON.stringify(many).match(/left out: a result holds 8 at most/g)).toHaveLength(13);
   const url = 'data:image/png;base64,CCCC';
   expect([hoistImageDataUrls(url, lifted), hoistImageDataUrls(url, [])]).toEqual([url, marker]);
 });

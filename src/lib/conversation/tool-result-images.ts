@@ -69,7 +69,10 @@ export function fitWithin(width: number, height: number, maximum: number): { wid
 function liftImage(image: ImageContentPart, lifted: ImageContentPart[]): string {
   if (!isProviderImage(image)) return unsupportedImageText(image);
   if (lifted.length < MAX_IMAGES_PER_RESULT) addOnce(image, lifted);
-  return `[Image: ${image.mimeType}, ${image.data.length} base64 characters]`;
+  const about = `${image.mimeType}, ${image.data.length} base64 characters`;
+  return lifted.some(({ data }) => data === image.data)
+    ? `[Image: ${about}]`
+    : `[Image left out: a result holds ${MAX_IMAGES_PER_RESULT} at most, ${about}]`;
 }
 
 function addOnce({ data, mimeType }: ImageContentPart, lifted: ImageContentPart[]): void {
