@@ -1,7 +1,7 @@
 import type { PartDeltaEvent } from '../../../../lib/types/agent-event.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 
-/** Half of what one line of the log may hold. */
+/** Half of what one line of the log may hold; a longer one would be left out there. */
 const MAX_JOINED_LENGTH = 8_192;
 /** No longer than windows wait for the same text. */
 const FLUSH_INTERVAL_MS = 16;
@@ -39,7 +39,9 @@ export class StreamedDeltas {
     const waiting = this.#waiting.get(sessionId);
     if (!waiting) return;
     this.#waiting.delete(sessionId);
-    this.#write(waiting.record, waiting.event);
+    const { record, event } = waiting;
+    for (let at = 0; at < event.delta.length; at += MAX_JOINED_LENGTH)
+      this.#write(record, { ...event, delta: event.delta.slice(at, at + MAX_JOINED_LENGTH) });
   }
 
   flushAll(): void {

@@ -41,10 +41,11 @@ test('a word is in the log by the time a window gets it', async () => {
   const path = turnStreamPath(TEST_PROJECT, 't');
   const shown = (word: string) => events.some((event) => event.type === 'message.part.delta' && event.delta === word);
   // The first finds no folder for its log yet.
-  for (const word of ['first', 'second']) {
+  for (const word of ['first', 'second', 'A whole chapter at once. '.repeat(1_000)]) {
     engine.units.turns.handleDriverEvent(driver.id, delta('a', word));
     for (vi.advanceTimersByTime(16); !shown(word); vi.advanceTimersByTime(16)) await engine.storage.drainRaw(path);
-    expect(readFileSync(engine.storage.resolve(path), 'utf8')).toContain(word);
+    const lines = readFileSync(engine.storage.resolve(path), 'utf8').match(/.+/g) ?? [];
+    expect(lines.map((line) => JSON.parse(line).delta).join('')).toContain(word);
   }
 });
 
