@@ -109,16 +109,19 @@ test('a window ends before its end and starts from baselines', async () => {
     snapshot('a', 1, 'old', 'one'),
     snapshot('b', 2, 'gone'),
     snapshot('a', 3, 'base', 'one'),
+    delta('a', 4, '…', 'one'),
     delta('a', 5, '+', 'two'),
     delta('a', 6, '!', ''),
     snapshot('a', 9, 'later', 'three'),
   ];
   const log = logOf(events, '\r\n');
   expect(await readTurnStreamLog(memorySource(log), 0, log.length, 5, 9)).toEqual({
-    events: [events[2], events[3], events[4]],
+    events: events.slice(2, 6),
     latestTurnId: 'two',
     nextByte: log.length,
   });
+  const tail = await readTurnStreamTail(memorySource(log), log.length - 1, 5);
+  expect(foldTurnStreamEvents(tail.events, undefined, 5, 9)).toMatchObject([{ text: 'base…+!' }]);
 });
 
 test('damaged lines are passed over, and members in another order are still read by their time', async () => {

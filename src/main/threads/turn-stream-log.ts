@@ -2,7 +2,7 @@ import { open } from 'node:fs/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { onErrorCode } from '../../lib/error-code.ts';
 import { parseJson } from '../../lib/formats/parse-json.ts';
-import type { TurnStreamEvent, TurnStreamPartUpdated, TurnStreamRead } from '../../lib/types/turn-stream.ts';
+import type { TurnStreamEvent, TurnStreamRead } from '../../lib/types/turn-stream.ts';
 import { isRecord } from '../../lib/validation.ts';
 
 /** Readers of a thread's turn stream log, which grows to hundreds of megabytes. Workers and remote machines run them too. */
@@ -70,7 +70,7 @@ export function storageTurnStreamSource(storage: RawChunkStore, relativePath: st
 
 /**
  * Reads forward. The window runs from `windowStartTs` up to, but not including, `windowEndTs`. From before it comes only
- * the newest snapshot of each part that the window goes on with.
+ * the newest snapshot of each part that the window goes on with, and what was added to that.
  */
 export async function readTurnStreamLog(
   source: TurnStreamSource,
@@ -159,6 +159,8 @@ class ForwardWindow {
    * history of a long thread has far more of them than the window will need, so none is held in memory.
    */
   readonly #baselines = new Map<string, LinePlace>();
+  /** The end of the last line from before the window. */
+  #endOfEarlier = 0;
 
   constructor(start = -Infinity, end = Infinity) {
     this.#start = start;
@@ -180,13 +182,26 @@ class ForwardWindow {
       const chunk = await source.readChunk(fromByte, length);
       const event = chunk && parseEvent(Buffer.from(chunk.buffer));
       // A log that is rewritten while it is read has other lines there.
-      if (event?.kind === 'part.updated' && event.part.id === partId) baselines.push(event);
+      if (event?.kind !== 'part.updated' || event.part.id !== partId) continue;
+      baselines.push(event);
+      if ('text' in event.part) baselines.push(...(await this.#readAdded(source, partId, fromByte + length)));
     }
     return baselines;
   }
 
+  async #readAdded(source: TurnStreamSource, partId: string, fromByte: number): Promise<TurnStreamEvent[]> {
+    const length = this.#endOfEarlier - fromByte;
+    const chunk = length > 0 ? await source.readChunk(fromByte, length) : undefined;
+    const name = JSON.stringify(partId);
+    return splitLines(Buffer.from(chunk?.buffer ?? [])).flatMap((line) => {
+      const event = line.includes(name) ? parseEvent(line) : undefined;
+      return event?.kind === 'part.delta' && event.partId === partId && event.ts < this.#start ? [event] : [];
+    });
+  }
+
   #absorbLine(line: Buffer, fromByte: number): void {
     const time = cheapTs(line);
+    if (time !== undefined && time < this.#start) this.#endOfEarlier = fromByte + line.length;
     if (time !== undefined && (time >= this.#end || (time < this.#start && !line.includes(SNAPSHOT_MARK)))) return;
     const event = parseEvent(line);
     if (!event || event.ts >= this.#end) return;
@@ -201,7 +216,8 @@ class ForwardWindow {
 class BackwardWindow {
   readonly #start: number;
   readonly #events: TurnStreamEvent[] = [];
-  readonly #seeds = new Map<string, TurnStreamPartUpdated>();
+  /** Its newest snapshot from before the window, behind what was added to that. */
+  readonly #seeds = new Map<string, TurnStreamEvent[]>();
   readonly #snapshotted = new Set<string>();
   /** Parts that the window only appends to, as far as it has been read. */
   readonly #needsSeed = new Set<string>();
@@ -229,14 +245,19 @@ class BackwardWindow {
 
   answer(nextByte: number): TurnStreamRead {
     // A snapshot is a part's whole state, so with one inside the window no baseline is needed.
-    const seeds = [...this.#seeds.values()].filter((seed) => !this.#snapshotted.has(partIdOf(seed)));
-    return { events: [...this.#events, ...seeds].toReversed(), latestTurnId: this.#latestTurnId, nextByte };
+    const seeds = [...this.#seeds].filter(([id]) => !this.#snapshotted.has(id) && !this.#unseeded.has(id));
+    return {
+      events: [...this.#events, ...seeds.flatMap(([, seed]) => seed)].toReversed(),
+      latestTurnId: this.#latestTurnId,
+      nextByte,
+    };
   }
 
   #absorbLine(line: Buffer): void {
     const time = cheapTs(line);
     const early = time !== undefined && time < this.#start;
-    const event = early && (this.#unseeded.size === 0 || !line.includes(SNAPSHOT_MARK)) ? undefined : parseEvent(line);
+    const event =
+      early && !this.#unseeded.keys().some((id) => line.includes(JSON.stringify(id))) ? undefined : parseEvent(line);
     if (early || (event && event.ts < this.#start)) {
       if (this.#pastBoundary < TAIL_LOOKBACK_BYTES) this.#pastBoundary += line.toString().length + 1;
       if (event) this.#offerSeed(event);
@@ -253,14 +274,20 @@ class BackwardWindow {
       this.#unseeded.delete(partId);
     } else if (!this.#snapshotted.has(partId)) {
       this.#needsSeed.add(partId);
-      if (!this.#seeds.has(partId)) this.#unseeded.add(partId);
+      if (!this.#seeds.has(partId)) {
+        this.#seeds.set(partId, []);
+        this.#unseeded.add(partId);
+      }
     }
     this.#events.push(event);
     this.#latestTurnId ||= event.turnId;
   }
 
   #offerSeed(event: TurnStreamEvent): void {
-    if (event.kind === 'part.updated' && this.#unseeded.delete(event.part.id)) this.#seeds.set(event.part.id, event);
+    const id = partIdOf(event);
+    if (!this.#unseeded.has(id)) return;
+    this.#seeds.get(id)?.push(event);
+    if (event.kind === 'part.updated') this.#unseeded.delete(id);
   }
 }
 

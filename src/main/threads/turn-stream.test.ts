@@ -52,7 +52,7 @@ test('compaction keeps the turn and the baselines it needs', () => {
     delta('a', 3, 'x'),
     delta('a', 5, 'y'),
   ];
-  expect(compactTurnStreamEvents(events, 5)).toEqual([events[2], events[4]]);
+  expect(compactTurnStreamEvents(events, 5)).toEqual([events[2], events[3], events[4]]);
   expect(compactTurnStreamEvents(events, 1)).toBe(events);
   expect(compactTurnStreamEvents(events)).toBe(events);
 });

@@ -88,22 +88,20 @@ export function partStartedAt(part: AgentPart): number | undefined {
 
 /**
  * The records that the turn since `minTs` still needs: its own, and for each part it goes on with the newest snapshot
- * from before. The very same list when nothing can go.
+ * from before and what was added to that. The very same list when nothing can go.
  */
 export function compactTurnStreamEvents(events: TurnStreamEvent[], minTs?: number): TurnStreamEvent[] {
   if (minTs === undefined) return events;
   const live = new Set(events.flatMap((event) => (event.ts >= minTs ? [partIdOf(event)] : [])));
-  const kept: TurnStreamEvent[] = [];
-  const baselines = new Map<string, number>();
+  const baselines = new Map<string, TurnStreamEvent[]>();
+  const turn: TurnStreamEvent[] = [];
   for (const event of events) {
-    if (event.ts >= minTs) {
-      kept.push(event);
-    } else if (event.kind === 'part.updated' && live.has(event.part.id)) {
-      const place = baselines.get(event.part.id) ?? kept.length;
-      baselines.set(event.part.id, place);
-      kept[place] = event;
-    }
+    const id = partIdOf(event);
+    if (event.ts >= minTs) turn.push(event);
+    else if (event.kind === 'part.delta') baselines.get(id)?.push(event);
+    else if (live.has(id)) baselines.set(id, [event]);
   }
+  const kept = [...baselines.values()].flat().concat(turn);
   return kept.length === events.length ? events : kept;
 }
 

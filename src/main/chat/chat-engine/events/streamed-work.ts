@@ -66,21 +66,20 @@ interface Rebuild {
 }
 
 /**
- * A turn that has a stored answer keeps it as it is. Only what began to stream after that answer is added; and an answer
- * that was copied while it was still being written gets the rest of its words.
+ * A turn that has a stored answer keeps it as it is. Only what began to stream after that answer is added; and what was
+ * copied while it was still being written gets the rest of its words.
  */
 function rebuildMessages({ stored, answer, streamed, startTs = 0, provenance }: Rebuild): AgentMessage[] {
-  const storedIds = new Set(stored.map(({ id }) => id));
-  const unfinished =
-    answer?.completedAt === undefined ? streamed.find(({ id }) => id !== undefined && id === answer?.id) : undefined;
-  const coveredUntil = answer && (answer.completedAt ?? (unfinished ? answer.createdAt : Infinity));
-  const rebuilt: AgentMessage[] =
-    answer && unfinished
-      ? [{ ...answer, parts: mergeParts(answer.parts, withoutEndedCalls(unfinished.parts, answer.parts)) }]
-      : [];
+  const known = new Map(stored.map((message) => [message.id, message]));
+  const isLogged = streamed.some(({ id }) => id !== undefined && id === answer?.id);
+  const coveredUntil = answer && (answer.completedAt ?? (isLogged ? answer.createdAt : Infinity));
+  const rebuilt: AgentMessage[] = [];
   let previous = answer?.createdAt ?? -Infinity;
   for (const { id = `streamed-${streamedPartId(streamed)}`, parts, startedAt = -Infinity } of streamed) {
-    if (storedIds.has(id) || (coveredUntil !== undefined && startedAt <= coveredUntil)) continue;
+    const half = known.get(id);
+    if (half && half.completedAt === undefined && isAnswer(half))
+      rebuilt.push({ ...half, parts: mergeParts(half.parts, withoutEndedCalls(parts, half.parts)) });
+    if (half || (coveredUntil !== undefined && startedAt <= coveredUntil)) continue;
     previous = Math.max(startedAt, previous + 1, startTs);
     rebuilt.push({
       id,

@@ -237,6 +237,28 @@ test('an answer that was copied while it was written gets the rest of its words,
   expect(said(await fixture.stored())).toEqual(['user: Go', 'assistant: Final']);
 });
 
+test('a text that goes on after a steer is whole, for whoever comes late and after a crash', async () => {
+  await using fixture = await app();
+  const { write, engine } = fixture.start();
+  const { createdAt } = await prompt(write, 'u1', 'Tell me');
+  await aMoment();
+  await stream(write, 'a1', ['Once ', 'upon ']);
+  const half = {
+    id: 'a1',
+    role: 'assistant',
+    parts: [text('a1', 'a1-part', 'Once ')],
+    createdAt: createdAt + 1,
+  } as const;
+  await fixture.threadManager.upsertMessages('p', 't', [{ ...half, parts: [...half.parts] }]);
+  await aMoment();
+  await prompt(write, 'u2', 'Shorter');
+  await aMoment();
+  await say(write, 'a1', ['a time']);
+  expect(await loadTurnStreamParts(engine, 'p', 't')).toMatchObject({ parts: [{ text: 'Once upon a time' }] });
+  await persistStreamedTurnWork(fixture.start().engine, 'p', 't', 's');
+  expect(said(await fixture.stored())).toEqual(['user: Tell me', 'assistant: Once upon a time', 'user: Shorter']);
+});
+
 test('a call that ended is not taken for one that was cut off, whoever did not hear of its end', async () => {
   const call = (id: string, status: ActivityStatus, output?: string): AgentPart => ({
     id,
