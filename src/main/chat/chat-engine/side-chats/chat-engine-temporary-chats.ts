@@ -30,6 +30,8 @@ import { touchUserActivity } from '../cards/card-timer.ts';
 
 /** Since anybody last looked at it or said something in it. */
 const LIFETIME_MS = 60 * 60_000;
+/** A timer that comes later than this has slept with its machine, where nobody could look at anything. */
+const SLEPT_MS = 5_000;
 
 /** A short conversation beside a thread, on a session of its own. It is in memory only. */
 export interface TemporaryChat {
@@ -245,7 +247,7 @@ export class ChatEngineTemporaryChats extends EngineUnit {
     if (this.host.state.temporaryChats.get(chat.id) !== chat) return;
     chat.expiresAt = Date.now() + LIFETIME_MS;
     chat.expiryTimer = setTimeout(() => {
-      if (this.#isWorking(chat)) return this.refreshTemporaryChatExpiry(chat);
+      if (this.#isWorking(chat) || Date.now() - chat.expiresAt > SLEPT_MS) return this.refreshTemporaryChatExpiry(chat);
       this.closeTemporaryChat(chat.id).catch((error: unknown) =>
         this.host.log.dev('An expired side chat could not be closed:', error),
       );

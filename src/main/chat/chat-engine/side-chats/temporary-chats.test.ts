@@ -230,6 +230,23 @@ test('a side chat that is stopped at once sends nothing, whatever is asked next'
   expect(driver.prompts.map(({ text }) => text)).toEqual(['Now?']);
 });
 
+test('a side chat outlives the sleep of its machine, and not an hour without a look at it', async () => {
+  await using running = await start();
+  const { chats, ask, conversation } = running;
+  await ask('Where were we?');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  try {
+    chats.touchTemporaryChat('side');
+    vi.setSystemTime(Date.now() + 7_200_000);
+    vi.advanceTimersByTime(3_600_000);
+    expect(await conversation()).toHaveLength(2);
+    vi.advanceTimersByTime(3_600_000);
+    expect(await conversation()).toEqual([]);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 test("a question of a side chat is the side chat's alone, and goes with its turn", async () => {
   await using running = await start();
   const { engine, driver, chats, ask, announced, conversation } = running;
