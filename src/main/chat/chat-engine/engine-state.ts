@@ -1,6 +1,7 @@
 import { GenerationClock } from '../../../lib/conversation/generation-clock.ts';
 import type { PermissionLevel } from '../../../lib/permission-level.ts';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
+import type { ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { PendingPermission } from '../../../lib/types/pending-permission.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { PendingQuestion } from '../../../lib/types/pending-question.ts';
@@ -58,6 +59,8 @@ export interface CompletionWaiter {
   timer?: ReturnType<typeof setTimeout>;
   /** Starts the time-out anew. */
   refresh(): void;
+  /** The harness tries again by itself, and has as long for that as it may be silent. */
+  bearWith(issue: ProviderIssue): void;
 }
 
 export interface SessionModel {

@@ -1,6 +1,9 @@
 import type { ChatEngine } from '../chat-engine.ts';
 import type { CompletionWaiter } from '../engine-state.ts';
 
+/** Providers are overloaded for moments. Whoever waits for an answer without a limit hears of anything longer. */
+const PATIENCE_MS = 60_000;
+
 export interface CompletionOptions {
   /** Null waits as long as the turn takes. */
   timeoutMs?: number | null;
@@ -23,17 +26,27 @@ export function waitForSessionCompletion(
     stale.reject(new Error(`${label} was replaced by a newer turn before it finished`));
   }
   return new Promise((resolve, reject) => {
+    const expireIn = (ms: number, failure: () => Error): void => {
+      clearTimeout(waiter.timer);
+      waiter.timer = setTimeout(() => {
+        if (completionWaiters.get(sessionId) === waiter) completionWaiters.delete(sessionId);
+        reject(failure());
+      }, ms);
+    };
     const waiter: CompletionWaiter = {
       active: false,
       resolve,
       reject,
       refresh() {
-        clearTimeout(waiter.timer);
-        if (timeoutMs === null) return;
-        waiter.timer = setTimeout(() => {
-          if (completionWaiters.get(sessionId) === waiter) completionWaiters.delete(sessionId);
-          reject(errorFactory?.() ?? new Error(`${label} timed out after ${timeoutMs / 1000}s`));
-        }, timeoutMs);
+        if (timeoutMs === null) clearTimeout(waiter.timer);
+        else expireIn(timeoutMs, () => errorFactory?.() ?? new Error(`${label} timed out after ${timeoutMs / 1000}s`));
+      },
+      bearWith({ message, retryAt = 0 }) {
+        const patience = timeoutMs ?? PATIENCE_MS;
+        const isTooLong = retryAt - Date.now() > patience;
+        if (isTooLong || waiter.setback === undefined)
+          expireIn(isTooLong ? 0 : patience, () => new Error(waiter.setback));
+        waiter.setback = message;
       },
     };
     completionWaiters.set(sessionId, waiter);

@@ -1,11 +1,8 @@
-import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { AgentEvent } from '../../../../lib/types/agent-event.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { CompletionWaiter } from '../engine-state.ts';
 
 const FAILED = 'Agent session failed';
-/** Providers are overloaded for moments. Whoever waits for an answer hears of anything longer. */
-const PATIENCE_MS = 60_000;
 
 /** The app ends before the turn does; what it was for can go on at the next start. */
 export class AppClosingError extends Error {
@@ -49,26 +46,10 @@ export function updateCompletionWaiter(host: ChatEngine, event: AgentEvent): voi
       const { state, issue } = event.status;
       if (state === 'idle') return resolveWaiter(host, sessionId);
       if (state === 'error') return rejectCompletionWaiter(host, sessionId, issue?.message || FAILED);
-      if (state === 'waiting' && issue) return waitForHarness(host, sessionId, waiter, issue);
+      if (state === 'waiting' && issue) return waiter.bearWith(issue);
       return showActive(waiter);
     }
   }
-}
-
-/** It goes on by itself, unless that takes too long. */
-function waitForHarness(
-  host: ChatEngine,
-  sessionId: string,
-  waiter: CompletionWaiter,
-  { message, retryAt = 0 }: ProviderIssue,
-): void {
-  const isFirst = waiter.setback === undefined;
-  waiter.setback = message || FAILED;
-  const giveUp = () => rejectCompletionWaiter(host, sessionId, waiter.setback ?? FAILED);
-  if (retryAt - Date.now() > PATIENCE_MS) return giveUp();
-  if (!isFirst) return;
-  clearTimeout(waiter.timer);
-  waiter.timer = setTimeout(giveUp, PATIENCE_MS);
 }
 
 function showActive(waiter: CompletionWaiter): void {
