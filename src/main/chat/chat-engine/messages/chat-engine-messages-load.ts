@@ -107,8 +107,10 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     registerStoredSession(this.host, thread, { sessionId, driverId, projectPath, accountId: account.id });
 
     // Another instance may have gone on with the session, or deleted something from it.
-    if (!this.host.sessionRegistry.get(sessionId)?.activeTurnId) await driver.holdsSession?.(projectPath, sessionId);
+    const isAtWork = () => this.host.sessionRegistry.get(sessionId)?.activeTurnId !== undefined;
+    if (!isAtWork()) await driver.holdsSession?.(projectPath, sessionId);
     await loadSecretMasks(state, thread.id, driverId);
+    const wasAtWork = isAtWork();
     const stamped = stampHarnessId(
       maskMessages(thread.id, await driver.loadMessages(projectPath, sessionId)),
       driverId,
@@ -131,12 +133,14 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     const restored = restoreMirrorAccount(restoreMirrorThinkingLevel(merged, stored), stored);
     const { messages } = await state.generatedArtifactService.synchronize(thread, projectPath, restored);
     const known = new Set(stored);
-    await threadManager.upsertMessages(
-      projectId,
-      threadId,
-      messages.filter((message) => !known.has(message)),
-      sessionId,
-    );
+    // A turn is stored at its end. Until then its log is read from the last stored answer on.
+    if (!wasAtWork && !isAtWork())
+      await threadManager.upsertMessages(
+        projectId,
+        threadId,
+        messages.filter((message) => !known.has(message)),
+        sessionId,
+      );
     return presentableMessages(messages, isAuditor);
   }
 }

@@ -4,6 +4,7 @@ import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 import { ProjectPrograms } from '../../../drivers/project-programs.ts';
 import { answer, ScriptedDriver, type ScriptedTurn } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { loadTurnStreamParts } from '../events/working-trace.ts';
 import { disposeEngine } from '../lifecycle/engine-teardown.ts';
 
 const SETTINGS: ThreadSettings = { harnessId: 'pi', providerId: 'p', modelId: 'm' };
@@ -97,6 +98,32 @@ test('a side chat is told once of the thread that it stands beside', async () =>
   expect(first?.text).toMatch(/^This is a side question[^]*Which colour\?$/);
   expect(second).toMatchObject({ text: 'Really?' });
   expect(second).not.toHaveProperty('historyRecap');
+});
+
+test('a question beside a running turn hides nothing of it from whoever comes late', async () => {
+  await using running = await start();
+  const { engine, driver, ask } = running;
+  const { promise, resolve } = Promise.withResolvers<ScriptedTurn>();
+  driver.play((turn) => {
+    turn.accept();
+    resolve(turn);
+  });
+  await engine.sendPrompt(TEST_PROJECT, 't', SETTINGS, 'Paint the house');
+  const turn = await promise;
+  const say = async (words: string) => {
+    await turn.wait(3);
+    turn.complete(turn.say(words));
+    await turn.wait(3);
+  };
+  await say('The door is blue.');
+  await ask('Which colour?');
+  expect(driver.prompts[1]?.historyRecap).toContain('The door is blue.');
+  await say('The roof is red.');
+  await engine.steerPrompt(TEST_PROJECT, 't', 'And the fence');
+  await say('The fence is green.');
+  expect(await loadTurnStreamParts(engine, TEST_PROJECT, 't', { completedTurns: true })).toMatchObject({
+    turns: [{ parts: [{ text: 'The door is blue.' }, { text: 'The roof is red.' }] }],
+  });
 });
 
 test('another model, and a shortened conversation, go on in a new session that is told what was said', async () => {
