@@ -730,6 +730,8 @@ describe('at Auto Review, the user is asked before', () => {
     String.raw`find data -type f -exec sh -c 'date > "$1"' _ {} \;`,
     `while read -r f; do sed -i /Ann/d "$f"; done < <(find data -name '*.csv')`,
     "python3 - <<'E'\nfor name in names:\n  open(os.path.join(os.path.expanduser('~'), name), 'a').write('a')\nE",
+    "python3 - <<'E'\nfor p in Path('data').iterdir():\n  p.write_text('')\nE",
+    "python3 - <<'E'\nfor p in Path.home().glob('*.md'):\n  p.write_text('')\nE",
     // The home folder has a name in every language.
     `perl -e 'open F, ">>$ENV{HOME}/.bashrc"'`,
     `lua -e 'io.open(os.getenv("HOME") .. "/.bashrc", "a"):write("a")'`,
@@ -1109,6 +1111,7 @@ describe('at Auto Review, the user is not asked for', () => {
     `find data -name '*.csv' | while read f; do wc -l "$f"; done; sed -i s/a/b/ packages/a.ts`,
     `while read -r f; do wc -l "$f"; done < <(find data -name '*.csv')`,
     "python3 - <<'E'\nfor name in names:\n  open(os.path.join('packages', name), 'w').write('a')\nE",
+    "python3 - <<'E'\nfor p in Path('data').iterdir():\n  Path('dist', p.name).write_text(p.read_text())\nE",
     `find data -name '*.csv' | while read f; do head -1 "$f" > "dist/$(basename "$f")"; done`,
     `node -e "const s=require('./.claude/settings.json');console.log(s.hooks)"`,
     `node -e "process.stdout.write(fs.readFileSync('.claude/settings.json', 'utf8'))"`,

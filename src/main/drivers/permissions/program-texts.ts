@@ -45,6 +45,8 @@ const NAMED_FILE =
 /** One after the other, as in `for f in glob.glob('*.csv')` and `Dir['*.csv'].each { |f|`. */
 const FOUND_FILES =
   /\bfor\s+(\w{1,40})\s+in\s+(?:\w{1,20}\()?(?:(?:\w{1,40}\.)?Path\(["']([^"'\n]{1,200})["']\)\.(r)?|(?:\w{1,40}\.)?)i?glob\(["']([^"'\n]{1,200})["']|\bDir(?:\[|\.glob\()["']([^"'\n]{1,200})["'][\])]\.each\w{0,20}\s{0,9}(?:do|\{)\s{0,9}\|(\w{1,40})/g;
+/** The same of the home folder, which is in one piece by then. */
+const FOUND_AT_HOME = /\bfor\s+(\w{1,40})\s+in\s+(?:\w{1,20}\()?"(~\/[^"\n]{1,200})"\)/g;
 const WRITTEN_NAME =
   /(?<=\b(?:open|writeFile(?:Sync)?|(?:File|IO)\.(?:bin)?write|to_\w{2,8}|save\w{0,3})\(\s{0,9})([a-z_]\w{0,40})(?=\s{0,9}[,)])|(?<![\w.])([a-z_]\w{0,40})(?=\.write_)/gi;
 /** The words that a program gives to a shell, as one text or as a list. */
@@ -163,6 +165,7 @@ function withWholePaths(text: string): string {
   let whole = withHome(text)
     .replace(STRING_PREFIX, '')
     .replaceAll('.expanduser()', '')
+    .replaceAll('.iterdir()', '.glob("*")')
     .replace(/("~")\.joinpath\(/g, 'join($1, ');
   for (let round = 0, before = ''; whole !== before && round < MAX_ADDED; round += 1) {
     before = whole;
@@ -187,7 +190,10 @@ function withWholePaths(text: string): string {
 
 const namedFiles = (text: string): ReadonlyMap<string, string> =>
   new Map([
-    ...Array.from(text.matchAll(NAMED_FILE), ([, name = '', path = '']) => [name, path] as const),
+    ...Array.from(
+      [...text.matchAll(NAMED_FILE), ...text.matchAll(FOUND_AT_HOME)],
+      ([, name = '', path = '']) => [name, path] as const,
+    ),
     ...Array.from(
       text.matchAll(FOUND_FILES),
       ([, name, folder, isDeep, files, others = '', other = '']) =>
