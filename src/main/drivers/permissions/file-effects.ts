@@ -38,7 +38,7 @@ const TAKES_TEXT = /^(?:echo|printf|export|gh)$/;
 /** They change nothing in a file. What they take away is judged elsewhere. */
 const CHANGES_NO_TEXT = /^(?:mkdir|touch|chmod|chown|rm|rmdir|unlink|shred)$/;
 /** The last operand is written, and the others are read. */
-const COPIES = /^(?:cp|install|ln|rsync|mv)$/;
+export const COPIES = /^(?:cp|install|ln|rsync|mv)$/;
 /** They copy from and to another machine, a container or a store. */
 const COPIES_FAR =
   /^(?:scp|(?:docker|docker-compose|podman|kubectl|oc|aws|gsutil)(?: -\S+(?: [^\s-]\S*)?){0,8}?(?: (?:compose|container|s3)(?: -\S+(?: [^\s-]\S*)?){0,8}?)? cp) /;

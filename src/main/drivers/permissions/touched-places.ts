@@ -4,7 +4,7 @@ import { isWithinDirectory, parentPath, resolvePath } from '../../../lib/path-te
 import { writtenFiles } from '../../../lib/commands/shell-targets.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { LANGUAGE } from './command-patterns.ts';
-import { fileEffects, replacesLink } from './file-effects.ts';
+import { COPIES, fileEffects, replacesLink } from './file-effects.ts';
 import { givesRights } from './guarded-files.ts';
 import { filesBesideChanges } from './program-texts.ts';
 import { followed } from './protected-paths.ts';
@@ -79,7 +79,7 @@ function foldersBelow(path: string, files: PolicyFiles): string[] {
 
 export function effectsOf(step: Step, reader: FileReader): ReturnType<typeof fileEffects> {
   const effects = fileEffects(
-    step.words,
+    COPIES.test(step.words[0] ?? '') ? step.words.flatMap((word) => withoutBraces(word, MAX_PATTERNS)) : step.words,
     step.segment.tokens,
     (name) => {
       const path = placeOf(name, step, reader);
