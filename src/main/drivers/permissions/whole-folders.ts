@@ -66,7 +66,12 @@ export function openedFolder(step: Step, reader: FileReader, inScript: boolean):
     if (path === undefined || isSecret(path) || leavesOut(taken.path)) continue;
     const holdsHome = isWithinDirectory(path, home) && isOutside(path);
     if (!taken.isOpened && !holdsHome) continue;
-    const places = holdsHome ? [path, home] : taken.isDeep ? foldersIn(path, files) : [path];
+    // Git takes what is in them one by one.
+    const secretFolders = files
+      .folders(home)
+      .map((name) => resolvePath(home, name))
+      .filter(isSecret);
+    const places = holdsHome ? [path, home, ...secretFolders] : taken.isDeep ? foldersIn(path, files) : [path];
     const isLeftOut = (file: string): boolean =>
       file
         .slice(path.length + 1)
