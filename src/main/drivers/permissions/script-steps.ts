@@ -3,12 +3,16 @@ import { withPlainSigns } from '../../../lib/commands/shell-words.ts';
 import { isAbsolutePath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles, RefusedCommand } from '../../../lib/types/permission.ts';
 import { commandWordsOf, functionsIn, givenText, writtenBy } from './command-words.ts';
+import { repositoryAround } from './git-repository.ts';
 import { withoutUnset, withOwnValues } from './own-values.ts';
 import type { Script } from './program-texts.ts';
 
 const MAX_LATER = 8;
 /** A loop that reads what a command behind it prints, as one behind a pipe does. */
 const READING_LOOP = /\bwhile\b([^]{1,2000}?\bdone)\s{0,9}<\s{0,9}<\(([^()]{1,1000})\)/g;
+/** Where the shell stands, and where the repository does. */
+const PLACE =
+  /\$PWD\b|\$\{PWD\}|\$\(\s{0,9}(?:pwd(?:\s-[LP])?|(git\srev-parse\s--show-toplevel)(?:\s2>\S{1,20})?)\s{0,9}\)|`(?:pwd|(git\srev-parse\s--show-toplevel))`/g;
 const MAX_PATH = 512;
 const VARIABLE = /^\w+=[^$`"']*$/;
 /** Of a command, and of all scripts together: the user's own, as that of a version manager, may have more. */
@@ -111,10 +115,12 @@ export function* stepsIn(text: string, folder: string, reader: FileReader, by: O
   const { home } = reader;
   let at: string | undefined = folder;
   const outer: (string | undefined)[] = [];
-  const written = withOwnValues(withPlainSigns(text).replace(READING_LOOP, '$2 | while$1'), [
-    ['HOME', home],
-    ['PWD', folder],
-  ]);
+  const plain = withPlainSigns(text).replace(READING_LOOP, '$2 | while$1');
+  const left = /\b(?:cd|pushd)\s/.exec(plain)?.index ?? Infinity;
+  const placed = plain.replace(PLACE, (_, root?: string, tickedRoot?: string, at = 0) =>
+    root || tickedRoot ? repositoryAround(folder, reader.files).root : at < left ? folder : '.',
+  );
+  const written = withOwnValues(placed, [['HOME', home]]);
   const segments = allSegments(written);
   const functions = functionsIn(segments);
   let searched: string[] = [];
