@@ -1402,6 +1402,8 @@ it('asks before a tool writes over what Undo has no copy of', () => {
     expect(isToolAsked('Read', path), path).toBe(false);
   }
   expect(isToolAsked('Edit', '../home/.claude/CLAUDE.md')).toBe(true);
+  for (const path of ['~/notes.md', '~/.bashrc'])
+    expect(policy.evaluate({ permission: 'Write', path }).approved, path).toBe(false);
   for (const path of ['solved.txt', 'data/new.csv', 'dist/a.js', '../home/.claude/plans/a.md'])
     expect(isToolAsked('Write', path), path).toBe(false);
 });

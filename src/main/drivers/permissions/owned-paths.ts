@@ -63,8 +63,12 @@ export class OwnedPaths {
     this.isOutside = this.outsideMatcher();
   }
 
+  /** Some agents' tools read "~" as a shell does. */
   resolve(path: string): string {
-    return resolvePath(this.projectRoot, path);
+    return resolvePath(
+      this.projectRoot,
+      /^~(?:[\\/]|$)/.test(path) ? (this.files.realPath('~') ?? '~') + path.slice(1) : path,
+    );
   }
 
   /** Where an operand of a command leads. Left by "..", a link leads to its target's parent, which nobody knows here. */
