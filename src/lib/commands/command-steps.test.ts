@@ -21,6 +21,7 @@ it.each<[string, unknown]>([
       { text: 'docker compose up -d db' },
     ],
   ],
+  ['rm -rf ~', [{ text: 'rm -rf ~', effect: 'Deletes something outside this project', harm: ['~'], lasting: true }]],
   ['rm -r build', [{ text: 'rm -r build', effect: 'Deletes files', harm: ['build'] }]],
   ['cat log | grep error || echo none', [{ text: 'cat log | grep error || echo none', effect: 'Only reads' }]],
   ['npm test && echo "a; b" > out', [{ text: 'npm test' }, { text: 'echo "a; b" > out', effect: 'Writes files' }]],

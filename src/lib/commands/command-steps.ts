@@ -113,7 +113,7 @@ function removesOutside({ effect, folders }: ShellStep, project: string): boolea
     effect.kind === 'removes' &&
     effect.operands.some(
       (operand) =>
-        operand.startsWith('~/') ||
+        /^~(?:\/|$)/.test(operand) ||
         folders.some((folder) => {
           const path = folder === undefined ? undefined : resolveTarget(folder, operand);
           return path !== undefined && !isWithinDirectory(project, path);
