@@ -150,6 +150,7 @@ function sensitiveTargets({ tool, input, cwd }: ToolCall, { options }: Kit): Sen
 function canonicalPath(cwd: string, written: string): string {
   const plain = written.replace(/^@/, '').replace(/^~(?=$|[\\/])/, homedir());
   const path = plain.startsWith('file://') ? fileURLToPath(plain) : resolve(cwd, plain);
-  if (existsSync(path)) return realpathSync(path);
+  // A disk that takes `.ENV` for `.env` tells the name that it has there.
+  if (existsSync(path)) return realpathSync.native(path);
   return dirname(path) === path ? path : join(canonicalPath(cwd, dirname(path)), basename(path));
 }
