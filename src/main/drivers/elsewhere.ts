@@ -71,6 +71,8 @@ export interface HarnessRecords {
   map(record: unknown): CliParseResult | null | undefined;
   /** What the end of the run leaves open. */
   close?(): CliParseResult;
+  /** It has answered to the end, whatever went wrong before that and its program therefore exits with. */
+  hasAnswered?(): boolean;
 }
 
 /** A few questions to a program there. */

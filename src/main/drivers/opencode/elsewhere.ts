@@ -58,15 +58,18 @@ export const elsewhere: Elsewhere = {
     };
   },
   records(session, run) {
-    let lastStep: string | undefined;
+    /** Why the last step ended; undefined when it failed. */
+    let end: string | undefined;
     return {
       map(record) {
         const part = isRecord(record) ? recordOf(record, 'part') : undefined;
-        if (part?.['type'] === 'step-finish') lastStep = textOf(part, 'reason');
+        if (part?.['type'] === 'step-finish') end = textOf(part, 'reason');
+        else if (isRecord(record) && record['type'] === 'error') end = undefined;
         return mapRecord(record, session, run.id);
       },
       // Behind a call OpenCode goes on by itself; else it ends there without a word.
-      close: () => (lastStep === 'length' ? failed(session.id, CUT_ANSWER) : {}),
+      close: () => (end === 'length' ? failed(session.id, CUT_ANSWER) : {}),
+      hasAnswered: () => end === 'stop',
     };
   },
 };

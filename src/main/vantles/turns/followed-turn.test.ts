@@ -466,3 +466,19 @@ test('a question that a run cannot take an answer to outlives it', async () => {
   await turn.finishParked();
   expect(ends).toEqual([['completed', undefined]]);
 });
+
+test.each([
+  { lastly: { type: 'step_finish', part: { type: 'step-finish', id: 'two', reason: 'stop' } }, outcome: 'completed' },
+  { lastly: { type: 'error', error: { message: 'No credit' } }, outcome: 'failed' },
+])('OpenCode exits as failed also when it has got over a failure: %o', async ({ lastly, outcome }) => {
+  const run = new ScriptedRun();
+  const { turn, ends } = follow(run, { harnessId: 'opencode' });
+  run.print(
+    { type: 'step_finish', part: { type: 'step-finish', id: 'one', reason: 'tool-calls' } },
+    { type: 'error', error: { message: 'The connection was lost' } },
+    lastly,
+  );
+  run.end('failed', 1);
+  turn.follow();
+  await vi.waitFor(() => expect(ends.map(([each]) => each)).toEqual([outcome]));
+});

@@ -431,7 +431,8 @@ export class FollowedTurn {
       this.#failure = undefined;
       return this.#finish('interrupted');
     }
-    if (status === 'failed')
+    if (!this.#isDoomed && this.#records?.hasAnswered?.()) this.#failure = undefined;
+    else if (status === 'failed')
       this.#failure ??= {
         error: failure
           ? `The agent on ${await this.#parts.vantleName()} stopped: ${failure}. Try again to let it go on.`
