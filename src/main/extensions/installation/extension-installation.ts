@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isExtensionId, webstoreExtensionIdFromInput } from '../../../lib/browser/browser-webstore.ts';
@@ -12,6 +11,7 @@ import type {
   ExtensionInstallProgress,
 } from '../../../lib/types/extension.ts';
 import { Logger } from '../../base/logger.ts';
+import { temporaryBeside } from '../../base/stored-files.ts';
 import { listBrowserProfiles } from '../../browser/jars/browser-profiles.ts';
 import { compatibilityCode } from '../compatibility-code.ts';
 import {
@@ -140,10 +140,10 @@ export class ExtensionInstallation {
     report: Report = () => {},
   ): Promise<T> {
     const { configRoot } = this.#extensions.environment;
-    const staging = join(extensionStagingRoot(configRoot), randomUUID());
+    const staging = temporaryBeside(join(extensionStagingRoot(configRoot), 'copy'));
     const finished = join(staging, BROWSER_EXTENSION_SOURCE_DIR);
     const release = 'release' in source ? source.release : null;
-    const crxPath = release && join(extensionDownloadRoot(configRoot), `${release.id}-${randomUUID()}.crx`);
+    const crxPath = release && temporaryBeside(join(extensionDownloadRoot(configRoot), release.id));
     try {
       if (release && crxPath) {
         await mkdir(extensionDownloadRoot(configRoot), { recursive: true });

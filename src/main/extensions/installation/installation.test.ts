@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import {
   cpSync,
   existsSync,
@@ -45,11 +46,13 @@ async function setUp() {
 }
 
 test('extensions that people use are installed from the store, two at a time', async () => {
-  const { store, extensions, install, progress, source, leftovers } = await setUp();
+  const { store, root, extensions, install, progress, source, leftovers } = await setUp();
   const ids = [];
   for (const [publisher, folder] of Object.entries(REAL_EXTENSIONS)) ids.push(await store.publish(publisher, folder));
   const [consent = '', recorder = '', remote = ''] = ids;
   store.gathers = 2;
+  // The app was killed while it installed one.
+  mkdirSync(join(extensionStagingRoot(root), `.copy.999999999.${randomUUID()}.tmp`, 'source'), { recursive: true });
   const views = await Promise.all(ids.map((id) => install(`https://chromewebstore.google.com/detail/x/${id}?hl=en`)));
   expect(views).toMatchObject([
     { id: consent, name: 'Autoconsent', popupPath: 'popup.html', injected: 'prepend-classic', boxes: ['box:a'] },
