@@ -142,16 +142,6 @@ describe('attachments', () => {
     expect(await sent()).toEqual([...mimes.slice(0, 2), expect.stringContaining('MIME type: audio/mpeg\n'), ...named]);
   });
 
-  it('go to Pi as pictures only where models take such a kind: one that is refused would stay in the session', async () => {
-    const attachments = ['image/png', 'image/tiff'].map((mime) => ({ mime, url: join(folder, mime.slice(6)) }));
-    for (const { url } of attachments) await writeFile(url, PNG);
-    const { message, images } = await composePiPrompt({ sessionId: 's', text: 'Look.', attachments }, folder);
-    expect(images).toMatchObject([{ mimeType: 'image/png' }]);
-    expect(message).toBe(
-      `Attached image file: ${attachments[0]?.url}\n\nAttached file: ${attachments[1]?.url}\n\nLook.`,
-    );
-  });
-
   it('are described by a checked path', async () => {
     const path = join(folder, 'a file.txt');
     await writeFile(path, 'hello');

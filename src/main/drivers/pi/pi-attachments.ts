@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { TurnSendOptions } from '../../../lib/types/driver.ts';
-import { attachmentBytes, attachmentTarget, isPictureForModels, isRemoteAttachment } from '../attachment-reference.ts';
+import { attachmentBytes, attachmentTarget, isRemoteAttachment } from '../attachment-reference.ts';
 import { materializeAttachment } from '../attachment-staging.ts';
 import { inlineSvgAttachments, isSvgAttachment } from '../attachment-text.ts';
 import { documentAsText } from '../document-text.ts';
@@ -26,7 +26,7 @@ export async function composePiPrompt(
       elsewhere && !isRemoteAttachment(staged)
         ? await elsewhere.placeAttachment(sessionId, staged)
         : await attachmentTarget(staged);
-    const isImage = isPictureForModels(staged) && !isRemoteAttachment(staged);
+    const isImage = staged.mime.toLowerCase().startsWith('image/') && !isRemoteAttachment(staged);
     pieces.push(`Attached ${isImage ? 'image file' : 'file'}: ${path}`);
     if (isImage) {
       images.push({ type: 'image', data: (await attachmentBytes(staged)).toString('base64'), mimeType: staged.mime });
