@@ -20,7 +20,9 @@ export function writtenNumber(count: number, format: string): string {
     case 'lowerLetter':
     case 'upperLetter': {
       // After z come aa and bb.
-      const letter = String.fromCharCode(97 + ((count - 1) % 26)).repeat(Math.min(100, Math.ceil(count / 26)));
+      const letter = String.fromCharCode(97 + ((count - 1) % 26)).repeat(
+        Math.min(100, Math.max(0, Math.ceil(count / 26))),
+      );
       return format === 'upperLetter' ? letter.toUpperCase() : letter;
     }
     case 'lowerRoman':
