@@ -17,6 +17,7 @@ export interface ExtensionMenuRecord {
   checked: boolean;
   documentUrlPatterns: string[];
   targetUrlPatterns: string[];
+  visible: boolean;
 }
 
 export interface ExtensionNotificationOptions {

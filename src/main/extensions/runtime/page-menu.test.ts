@@ -13,6 +13,7 @@ const item = (id: string, fields: Partial<ExtensionMenuRecord> = {}): ExtensionM
   checked: false,
   documentUrlPatterns: [],
   targetUrlPatterns: [],
+  visible: true,
   ...fields,
 });
 
@@ -24,11 +25,13 @@ test('the menu of a page holds what fits the click, and a muddled tree does no h
     item('orphan', { parentId: 'gone', title: '' }),
     item('a', { parentId: 'b' }),
     item('b', { parentId: 'a' }),
-    item('bare'),
+    item('bare', { title: 'Look up “%s”' }),
+    item('hidden', { visible: false }),
+    item('below it', { parentId: 'hidden' }),
     item('image', { parentId: 'bare', contexts: ['image'] }),
   ];
   const section = { extensionId: 'x', iconDataUrl: 'data:,', items };
-  expect(buildExtensionMenuItems([section], ['page'], (_, { id }) => id)).toEqual([
+  expect(buildExtensionMenuItems([section], ['page'], (_, { id }) => id, ' red\nfox ')).toEqual([
     {
       label: 'parent',
       enabled: true,
@@ -36,6 +39,6 @@ test('the menu of a page holds what fits the click, and a muddled tree does no h
       submenu: [{ label: 'child', enabled: true, checked: true, choice: 'child' }],
     },
     { label: ' ', enabled: true, icon: 'data:,', choice: 'orphan' },
-    { label: 'bare', enabled: true, icon: 'data:,', choice: 'bare' },
+    { label: 'Look up “red fox”', enabled: true, icon: 'data:,', choice: 'bare' },
   ]);
 });

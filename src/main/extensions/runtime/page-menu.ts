@@ -1,8 +1,12 @@
 import type { ExtensionMenuRecord } from '../../../lib/extensions/wire.ts';
+import { cutText } from '../../../lib/text-bounds.ts';
 import type { ContextMenuFacts } from '../../../shell/index.ts';
 import type { ChoiceItem } from '../../browser/menus/chrome-menus.ts';
 import type { MenuPage } from '../../browser/menus/page-menus.ts';
 import type { BrowserExtensionService, ExtensionMenuSection } from '../extension-service.ts';
+
+/** In the place of `%s` in a label. */
+const MAX_SELECTION_LENGTH = 50;
 
 type Items<Choice> = ChoiceItem<Choice>[];
 type Choose<Choice> = (section: ExtensionMenuSection, item: ExtensionMenuRecord) => Choice;
@@ -19,6 +23,7 @@ export function extensionItemsFor(
     ({ extensionId }, item) =>
       () =>
         void tellChoice(extensions, page, facts, extensionId, item),
+    facts.selectionText,
   );
 }
 
@@ -37,17 +42,21 @@ export function buildExtensionMenuItems<Choice>(
   sections: readonly ExtensionMenuSection[],
   contexts: readonly string[],
   choose: Choose<Choice>,
+  selectionText = '',
 ): Items<Choice> {
+  const selected = cutText(selectionText.replace(/\s+/g, ' ').trim(), MAX_SELECTION_LENGTH, '…');
   return sections.flatMap((section) => {
     const { items, iconDataUrl } = section;
     const fits = (item: ExtensionMenuRecord): boolean =>
-      item.contexts.length === 0 || item.contexts.some((each) => each === 'all' || contexts.includes(each));
+      item.visible &&
+      (item.contexts.length === 0 || item.contexts.some((each) => each === 'all' || contexts.includes(each)));
     // Items may name each other as parents.
     const render = (item: ExtensionMenuRecord, above: readonly string[]): Items<Choice> => {
       const { id, type, title, enabled, checked } = item;
       if (!fits(item) || above.includes(id)) return [];
       if (type === 'separator') return ['separator'];
-      const looks = { label: title || ' ', enabled, ...(above.length === 0 && iconDataUrl && { icon: iconDataUrl }) };
+      const label = title.replaceAll('%s', () => selected) || ' ';
+      const looks = { label, enabled, ...(above.length === 0 && iconDataUrl && { icon: iconDataUrl }) };
       const path = [...above, id];
       const submenu = items.filter(({ parentId }) => parentId === id).flatMap((child) => render(child, path));
       if (submenu.length > 0) return [{ ...looks, submenu }];

@@ -52,6 +52,7 @@ export function toMenuRecord(value: unknown): ExtensionMenuRecord | undefined {
     checked: item['checked'] === true,
     documentUrlPatterns: textsIn(item['documentUrlPatterns']),
     targetUrlPatterns: textsIn(item['targetUrlPatterns']),
+    visible: item['visible'] !== false,
   };
 }
 
