@@ -1,13 +1,18 @@
 import { partitionOf } from '../../../lib/browser/partitions.ts';
-import type { BridgeCommand, ExtensionMailbox, ExtensionNotificationRequest } from '../../../lib/extensions/wire.ts';
+import type {
+  BridgeCommand,
+  ExtensionMailbox,
+  ExtensionNotificationOptions,
+  ExtensionNotificationRequest,
+} from '../../../lib/extensions/wire.ts';
 import type { BrowserJar } from '../../../lib/types/browser/browser.ts';
 import type { BrowserExtensionService } from '../extension-service.ts';
 
 /** The desktop notifications of extensions. */
 export class ExtensionNotifications {
   readonly #extensions: BrowserExtensionService;
-  /** By extension: the ids of what it shows. */
-  readonly #raised = new Map<string, Set<string>>();
+  /** By extension: what it shows, by id. */
+  readonly #raised = new Map<string, Map<string, ExtensionNotificationOptions>>();
   /** By jar and extension: the last request that was acted on. */
   readonly #handled = new Map<string, number>();
 
@@ -29,14 +34,18 @@ export class ExtensionNotifications {
   }
 
   dismissAll(extensionId: string): void {
-    for (const id of this.#raised.get(extensionId) ?? [])
+    for (const id of this.#raised.get(extensionId)?.keys() ?? [])
       this.#extensions.environment.notifications?.dismissExternal(id);
     this.#raised.delete(extensionId);
   }
 
-  #apply(jar: BrowserJar, extensionId: string, { kind, id: ownId, options = {} }: ExtensionNotificationRequest): void {
+  #apply(
+    jar: BrowserJar,
+    extensionId: string,
+    { kind, id: ownId, options: given }: ExtensionNotificationRequest,
+  ): void {
     const { notifications } = this.#extensions.environment;
-    const raised = this.#raised.getOrInsertComputed(extensionId, () => new Set());
+    const raised = this.#raised.getOrInsertComputed(extensionId, () => new Map());
     const id = `${extensionId}:${ownId}`;
     if (kind === 'clear') {
       raised.delete(id);
@@ -45,7 +54,9 @@ export class ExtensionNotifications {
     }
     const tell = (command: BridgeCommand): void =>
       void this.#extensions.bridge(jar.projectId, jar.boxId, extensionId)?.push(command);
-    raised.add(id);
+    // What an update leaves out stays as it was.
+    const options = { ...(kind === 'update' && raised.get(id)), ...given };
+    raised.set(id, options);
     notifications?.notifyExternal({
       id,
       title: options.title?.trim() || this.#extensions.registry.get(extensionId)?.name || 'Extension',
