@@ -17,6 +17,7 @@ import { EngineeringArtifacts } from '../lifecycle/engineering-artifacts.ts';
 import { AuditEngine } from './audit-engine.ts';
 import { AuditRequests } from './audit-requests.ts';
 import { joinAudits } from './start-audits.ts';
+import { sendContinuation } from '../../chat/chat-engine/turns/continuation-turn.ts';
 import { resumePendingWork, resumePendingWorkflow } from '../../chat/chat-engine/workflows/pending-workflows.ts';
 
 const SETTINGS = { harnessId: 'pi', providerId: 'local', modelId: 'm' };
@@ -82,6 +83,26 @@ test('an Achievement that an agent begins without a goal works toward what the u
   await begin();
   const { title, achievementGoal } = await app.thread();
   expect(achievementGoal).toBe(`Thread: ${title}\n\nLatest request from the user:\nBuild the export`);
+});
+
+test('a document that an agent asked for is written also when its turn breaks off and goes on', async () => {
+  const driver = new ScriptedDriver();
+  await using app = await testAudits(driver);
+  const ensureInitialSpec = vi.fn(async () => undefined);
+  const services = { ...app.services, prds: { getActive: () => null } };
+  const artifacts = new EngineeringArtifacts(app.host, services as never, { spec: { ensureInitialSpec } } as never);
+  app.host.state.documentTurnKinds.push(artifacts);
+  const [projectId, threadId] = HERE;
+  driver.play(async (turn) => {
+    turn.accept();
+    await artifacts.create('spec', {}, { projectId, threadId, sessionId: turn.sessionId } as never);
+    turn.fail('The agent broke off');
+    turn.idle();
+  }, answer('It is being written.'));
+  await app.host.sendPrompt(...HERE, SETTINGS, 'Specify the export');
+  await soon(async () => expect(await app.status()).toBe('failed'));
+  await sendContinuation(app.host, await app.thread());
+  await soon(() => expect(ensureInitialSpec).toHaveBeenCalledOnce());
 });
 
 test('work is also judged by what its user has said since they approved the specification', async () => {

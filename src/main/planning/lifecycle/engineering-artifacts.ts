@@ -59,24 +59,27 @@ export class EngineeringArtifacts implements DocumentTurnKind {
   readonly #host: ChatEngine;
   readonly #services: Services;
   readonly #writers: Writers;
-  /** By session, until its turn ends. */
+  /** By thread, until a turn ends well: one that breaks off goes on with the agent's word that it is written then. */
   readonly #wanted = new Map<string, () => Promise<unknown>>();
+  /** Threads whose running turn has asked for one. */
+  readonly #hasAsked = new Set<string>();
 
   constructor(host: ChatEngine, services: Services, writers: Writers) {
     this.#host = host;
     this.#services = services;
     this.#writers = writers;
-    host.sessionRetired.add((sessionId) => this.#wanted.delete(sessionId));
+    host.threadStopped.add((_projectId, threadId) => this.#wanted.delete(threadId));
   }
 
-  async begin({ sessionId }: StartingTurn): Promise<undefined> {
-    this.#wanted.delete(sessionId);
+  async begin({ thread }: StartingTurn): Promise<undefined> {
+    this.#hasAsked.delete(thread.id);
   }
 
-  async end({ projectId, threadId, sessionId }: SessionRecord): Promise<boolean> {
-    const write = this.#wanted.get(sessionId);
-    if (!write) return false;
-    this.#wanted.delete(sessionId);
+  async end({ projectId, threadId }: SessionRecord): Promise<boolean> {
+    const write = this.#wanted.get(threadId);
+    this.#wanted.delete(threadId);
+    // The user may have given the stages up meanwhile.
+    if (!write || !this.#host.engineeringLifecycle.isActive(projectId, threadId)) return false;
     await this.#host.threadManager.setStatus(projectId, threadId, 'planning');
     // The thread shows how it fares.
     write().catch((error: unknown) =>
@@ -113,18 +116,18 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     }
   }
 
-  #brainstorm({ thread: { projectId, id }, sessionId, instructions }: Asking): Outcome {
+  #brainstorm({ thread: { projectId, id }, instructions }: Asking): Outcome {
     const { brainstorms } = this.#services;
     const existing = brainstorms.getActive(projectId, id);
     if (existing) return existingDocument('brainstorm', existing);
     if (brainstorms.ensureWorkflow(projectId, id).stage !== 'drafting')
       brainstorms.chooseEntry(projectId, id, 'brainstorm');
-    return this.#afterTurn('brainstorm', projectId, id, sessionId, () =>
+    return this.#afterTurn('brainstorm', projectId, id, () =>
       this.#writers.brainstorm.writeSessionReport(projectId, id, instructions),
     );
   }
 
-  #prd({ thread: { projectId, id }, sessionId, instructions }: Asking): Outcome {
+  #prd({ thread: { projectId, id }, instructions }: Asking): Outcome {
     const { prds } = this.#services;
     const existing = prds.getActive(projectId, id);
     if (existing) return existingDocument('prd', existing);
@@ -132,9 +135,7 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     if (stage === 'brainstorming')
       throw new Error('The user first has to finalize the Brainstorm that these requirements begin with.');
     if (stage === 'choice_pending') prds.chooseEntry(projectId, id, 'start_prd');
-    return this.#afterTurn('prd', projectId, id, sessionId, () =>
-      this.#writers.prd.generatePrd(projectId, id, instructions),
-    );
+    return this.#afterTurn('prd', projectId, id, () => this.#writers.prd.generatePrd(projectId, id, instructions));
   }
 
   async #spec({ thread, settings, sessionId, instructions }: Asking): Promise<Outcome> {
@@ -152,7 +153,7 @@ export class EngineeringArtifacts implements DocumentTurnKind {
         settings,
         skipSubmittedRead: true,
       });
-    return this.#afterTurn('spec', projectId, id, sessionId, () => this.#writers.spec.ensureInitialSpec(projectId, id));
+    return this.#afterTurn('spec', projectId, id, () => this.#writers.spec.ensureInitialSpec(projectId, id));
   }
 
   async #assignment({ thread, settings, sessionId, instructions }: Asking, input: UnknownRecord): Promise<Outcome> {
@@ -213,13 +214,13 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     artifact: EngineeringOperation & EngineeringLifecycleStage,
     projectId: string,
     threadId: string,
-    sessionId: string,
     write: () => Promise<unknown>,
   ): Outcome {
-    if (this.#wanted.has(sessionId))
+    if (this.#hasAsked.has(threadId))
       throw new Error('This turn has asked for a document already. One is written at a time.');
     this.#enterStage(projectId, threadId, artifact);
-    this.#wanted.set(sessionId, write);
+    this.#hasAsked.add(threadId);
+    this.#wanted.set(threadId, write);
     return {
       artifact,
       next: 'It is written as soon as your turn ends, and the user reviews it then. End your turn now and write no such document yourself.',
