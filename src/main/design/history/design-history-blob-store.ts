@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { isMissing, whenMissing } from '../../../lib/error-code.ts';
 import { getProjectPath } from '../../base/config-root.ts';
 import type { CheckpointBlobStore } from '../../git/change-tracking-service.ts';
+import { isWhole } from '../../git/file-capture.ts';
 import { assertBlobName, keepBlob, readOrNothing } from '../../git/checkpoint-blob-store.ts';
 
 const MAX_PRUNED = 5_000;
@@ -28,7 +29,8 @@ export class DesignHistoryBlobStore implements CheckpointBlobStore {
 
   async get(hash: string): Promise<Uint8Array | undefined> {
     assertBlobName(hash);
-    return readOrNothing(join(this.#directory, hash));
+    const content = await readOrNothing(join(this.#directory, hash));
+    return content && isWhole(hash, content) ? content : undefined;
   }
 
   /** Removes what nothing refers to, a bounded number at a time. Answers how many that were. */

@@ -2,15 +2,17 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
   truncateSync,
   writeFileSync,
 } from 'node:fs';
+import { hash } from 'node:crypto';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { setImmediate } from 'node:timers/promises';
+import { basename, join } from 'node:path';
+import { setImmediate, setTimeout } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { testDatabase } from '../../database/test-database.ts';
 import { DesignHistoryBlobStore } from './design-history-blob-store.ts';
@@ -131,6 +133,62 @@ test('one page goes back alone, and the folder finds its place again', async () 
   expect(existsSync(join(target.absolute, 'c.html'))).toBe(false);
 });
 
+test('a mixture of known states is a step of its own before the folder goes back, or an agent changes it', async () => {
+  using studio = await start();
+  const { history, target, write, read, look } = studio;
+  const save = (page: string, sheet: string) => {
+    write('index.html', page);
+    write('style.css', sheet);
+    return look();
+  };
+  await save('one', 'red');
+  const [first] = (await save('two', 'blue')).revisions;
+  expect(await save('two', 'red')).toMatchObject({ modified: true, revisions: { length: 2 } });
+  await history.restore(target, first?.id ?? '');
+  const [, , mixed] = (await look()).revisions;
+  await history.restore(target, mixed?.id ?? '');
+  expect([read('index.html'), read('style.css')]).toEqual(['two', 'red']);
+
+  await save('one', 'blue');
+  await history.beginTurn('thread', target);
+  write('index.html', 'three');
+  await history.endTurn('thread');
+  write('index.html', 'four');
+  const { revisions } = await look();
+  expect(revisions.slice(-3).map(({ cause }) => cause)).toEqual(['user', 'agent', 'user']);
+  await history.restore(target, revisions.at(-3)?.id ?? '');
+  expect([read('index.html'), read('style.css')]).toEqual(['one', 'blue']);
+});
+
+test('what an agent saves while the folder goes back stays, and what the disk has lost never takes the place of a page', async () => {
+  using studio = await start();
+  const { home, history, target, write, read, look } = studio;
+  write('about.html', 'one');
+  write('index.html', 'one');
+  const [first] = (await look()).revisions;
+  write('about.html', 'two');
+  write('index.html', 'two');
+  await look();
+  const readBlob = vi.spyOn(DesignHistoryBlobStore.prototype, 'get').mockImplementationOnce(async function (
+    this: DesignHistoryBlobStore,
+    hash,
+  ) {
+    await setTimeout(10);
+    write('about.html', 'three');
+    return this.get(hash);
+  });
+  await expect(history.restore(target, first?.id ?? '')).rejects.toThrow('about.html was saved in this very moment');
+  readBlob.mockRestore();
+  expect([read('about.html'), read('index.html')]).toEqual(['three', 'one']);
+
+  const blobs = join(home, 'config/projects/shop/design-history');
+  for (const path of readdirSync(blobs, { recursive: true, encoding: 'utf8' }))
+    if (basename(path) === hash('sha256', 'two')) writeFileSync(join(blobs, path), '\0\0\0');
+  const second = (await look()).revisions.find(({ sequence }) => sequence === 2);
+  await expect(history.restore(target, second?.id ?? '')).rejects.toThrow('unavailable');
+  expect([read('about.html'), read('index.html')]).toEqual(['three', 'one']);
+});
+
 test('who writes a page in the moment it goes back takes the next step from there', async () => {
   using studio = await start();
   const { history, target, write, read, look } = studio;
@@ -157,6 +215,14 @@ test('a folder that comes back names the footage that was too large to be kept',
   expect((await history.restore(target, cursorId ?? '')).missingFiles).toBeUndefined();
   rmSync(target.absolute, { recursive: true });
   expect((await history.restore(target, cursorId ?? '')).missingFiles).toEqual(['film.mp4']);
+
+  const grow = (name: string) => truncateSync(join(target.absolute, name), 16 * 1024 * 1024 + 1);
+  write('hero.png', 'small');
+  const whole = (await look()).revisions.at(-1)?.id ?? '';
+  grow('hero.png');
+  grow('index.html');
+  expect((await history.restore(target, whole)).missingFiles).toEqual(['hero.png', 'index.html']);
+  await expect(history.restoreFile(target, whole, 'index.html')).rejects.toThrow('could not be restored');
 });
 
 test('a folder with more footage than is kept still has a history of its pages', async () => {

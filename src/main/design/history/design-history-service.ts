@@ -12,6 +12,8 @@ import type {
   WorkHistory,
   WorkHistoryFile,
 } from '../../../lib/types/design.ts';
+import { errorText } from '../../../lib/error-text.ts';
+import { CHANGED_SINCE } from '../../../lib/types/turn-undo.ts';
 import { hasFolderHere } from '../../../lib/workspace/project-folder.ts';
 import { removeAbandonedWrites } from '../../base/abandoned-writes.ts';
 import { isInside } from '../../base/contained-path.ts';
@@ -53,6 +55,8 @@ interface CaptureOptions {
   preferred?: DesignRevision;
   /** The folder's state, where it is known. */
   known?: CheckpointSnapshot;
+  /** The folder is about to be changed, so that a mixture of known states is a step of its own. */
+  isLeft?: boolean;
 }
 
 /** Timelines are read whole, so no folder keeps more. */
@@ -78,7 +82,7 @@ export class DesignHistoryService {
   /** Since when folders were not found, as far as this is being looked at. */
   readonly #away = new Map<string, number>();
   /** The folders that agents are at work on, by thread. */
-  readonly #atWork = new Map<string, string>();
+  readonly #atWork = new Map<string, DesignHistoryTarget>();
 
   constructor(database: Database, configRoot: string) {
     this.#repo = new DesignRevisionRepo(database);
@@ -86,22 +90,28 @@ export class DesignHistoryService {
     this.#configRoot = configRoot;
   }
 
-  state(target: DesignHistoryTarget, cause: HistoryCause): Promise<WorkHistory> {
+  state(target: DesignHistoryTarget, cause: HistoryCause, isLeft = false): Promise<WorkHistory> {
     return this.#exclusive(target, async () => {
       if (await this.#isGitBacked(target)) return gitOwned(target);
-      return this.#readState(target, !(await this.#capture(target, { cause })));
+      return this.#readState(target, !(await this.#capture(target, { cause, isLeft })));
     });
   }
 
   /** From here on, changes of the folder are the agent's. */
   async beginTurn(threadId: string, target: DesignHistoryTarget): Promise<void> {
     this.#atWork.delete(threadId);
-    await this.state(target, 'user');
-    this.#atWork.set(threadId, keyOf(target));
+    await this.state(target, 'user', true);
+    this.#atWork.set(threadId, target);
   }
 
-  endTurn(threadId: string): void {
-    this.#atWork.delete(threadId);
+  /** What was changed until now is the agent's. */
+  async endTurn(threadId: string): Promise<void> {
+    const target = this.#atWork.get(threadId);
+    try {
+      if (target) await this.state(target, 'agent');
+    } finally {
+      this.#atWork.delete(threadId);
+    }
   }
 
   /** Names the folder's state as a step that was finished. */
@@ -122,8 +132,12 @@ export class DesignHistoryService {
       const { wanted, restored } = await this.#putBack(target, revisionId);
       this.#repo.clearPageCursors(target);
       this.#repo.setCursor(target, revisionId);
-      const there = new Set([...Object.keys(restored.files), ...(restored.skippedFiles ?? [])]);
-      const missingFiles = wanted.skippedFiles.filter((path) => !there.has(path));
+      // What is too large now can't be kept, and so stays. What was too large then and now may be the same.
+      const large = new Set(restored.skippedFiles);
+      const missingFiles = [
+        ...wanted.skippedFiles.filter((path) => !large.has(path)),
+        ...Object.keys(wanted.files).filter((path) => large.has(path)),
+      ];
       return { ...(await this.#readState(target, false)), ...(missingFiles.length > 0 && { missingFiles }) };
     });
   }
@@ -230,10 +244,11 @@ export class DesignHistoryService {
   }
 
   /** Answers whether the folder equals a revision now. */
-  async #capture(target: DesignHistoryTarget, { cause, step, preferred, known }: CaptureOptions): Promise<boolean> {
+  async #capture(
+    target: DesignHistoryTarget,
+    { cause, step, preferred, known, isLeft }: CaptureOptions,
+  ): Promise<boolean> {
     let present: CheckpointSnapshot;
-    // A killed restore may have left some: they are no change.
-    await removeAbandonedWrites(target.absolute, ['**']).catch(() => undefined);
     try {
       present = known ?? (await this.#snapshot(target));
     } catch (error) {
@@ -259,7 +274,7 @@ export class DesignHistoryService {
       return true;
     }
     // A mixture of known states, such as after a page went back alone.
-    if (!step && (await this.#isExplained(target, files))) return false;
+    if (!step && !isLeft && (await this.#isExplained(target, files))) return false;
 
     const latest = await this.#repo.latest(target);
     // The folder went back to an earlier state and was changed there: that state comes again, behind all others.
@@ -268,7 +283,7 @@ export class DesignHistoryService {
     const revision = behind(parent, {
       projectId: target.projectId,
       folder: target.folder,
-      cause: [...this.#atWork.values()].includes(keyOf(target)) ? 'agent' : cause,
+      cause: this.#isAtWork(target) ? 'agent' : cause,
       ...(step && { label: step.label, checkpointEntry: step.entry }),
       digest,
       files,
@@ -280,6 +295,10 @@ export class DesignHistoryService {
     this.#repo.append(restored ? [restored, revision] : [revision]);
     await this.#prune(target, revision.id);
     return true;
+  }
+
+  #isAtWork(target: DesignHistoryTarget): boolean {
+    return this.#atWork.values().some((each) => keyOf(each) === keyOf(target));
   }
 
   async #isExplained(target: DesignHistoryTarget, files: RevisionFiles): Promise<boolean> {
@@ -315,14 +334,16 @@ export class DesignHistoryService {
     revisionId: string,
     path?: string,
   ): Promise<{ wanted: DesignRevision; restored: CheckpointSnapshot }> {
-    await this.#capture(target, { cause: 'user' });
+    await requireProjectFolder(target.projectPath);
+    const comparedAt = Date.now();
+    const found = (await isFolder(target.absolute)) ? await this.#snapshot(target) : undefined;
+    if (found?.unavailableFiles)
+      throw new Error('Nothing was restored, for the present state could not be kept. Is the disk full?');
+    if (found) await this.#capture(target, { cause: 'user', known: found, isLeft: path === undefined });
     const wanted = await this.#repo.get(target, revisionId);
     if (!wanted) throw new Error('That point in the history is gone.');
-    await requireProjectFolder(target.projectPath);
     await mkdir(target.absolute, { recursive: true });
-    const present = await this.#snapshot(target);
-    if (present.unavailableFiles)
-      throw new Error('Nothing was restored, for the present state could not be kept. Is the disk full?');
+    const present = found ?? (await this.#snapshot(target));
     const before: CheckpointSnapshot = {
       id: wanted.id,
       projectRoot: present.projectRoot,
@@ -330,9 +351,24 @@ export class DesignHistoryService {
       files: Object.fromEntries(Object.entries(wanted.files).map(([name, file]) => [name, { path: name, ...file }])),
     };
     const leftOut = new Set([...wanted.skippedFiles, ...(present.skippedFiles ?? [])]);
+    if (path !== undefined && leftOut.has(path))
+      throw new Error(`${path} could not be restored: the history keeps no files of that size.`);
     const all = path === undefined ? [...Object.keys(before.files), ...Object.keys(present.files)] : [path];
     const paths = new Set(all.filter((each) => !leftOut.has(each)));
-    await this.#tracker(target).restoreBefore(before, present, paths);
+    const savedSince: string[] = [];
+    await this.#tracker(target).restoreBefore(before, present, paths, {
+      comparedAt,
+      begin: async () => {},
+      restored() {},
+      refused(name, reason) {
+        if (errorText(reason) !== CHANGED_SINCE) throw reason;
+        savedSince.push(name);
+      },
+    });
+    if (savedSince.length > 0)
+      throw new Error(
+        `${savedSince.join(', ')} was saved in this very moment and stays as it is. Restore again if it is to go back, too.`,
+      );
     const filesIn = (state: CheckpointSnapshot, isRestored: boolean) =>
       Object.entries(state.files).filter(([name]) => paths.has(name) === isRestored);
     const files = Object.fromEntries([...filesIn(present, false), ...filesIn(before, true)]);
@@ -431,6 +467,8 @@ export class DesignHistoryService {
 
   /** Where there is too much to be kept, the large files are left out: the pages are what has steps. */
   async #snapshot(target: DesignHistoryTarget): Promise<CheckpointSnapshot> {
+    // A killed restore may have left some: they are no change.
+    await removeAbandonedWrites(target.absolute, ['**']).catch(() => undefined);
     for (let maxFileBytes = DEFAULT_LIMITS.maxFileBytes / 4; ; maxFileBytes /= 4) {
       try {
         return await this.#tracker(target).snapshot(target.absolute);

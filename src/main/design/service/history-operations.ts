@@ -71,11 +71,11 @@ export class HistoryOperations {
   }
 
   /** What a turn has changed is its agent's step, whoever looks at the history first. */
-  recordTurn(thread: Thread): Promise<void> {
-    return this.#onCurrent(thread, async (target) => {
-      await this.#studio.history.state(target, 'agent');
-      this.#studio.history.endTurn(thread.id);
-    });
+  async recordTurn(thread: Thread): Promise<void> {
+    const { history, registry } = this.#studio;
+    // The folder that it began with. It may show another one by now.
+    await registry.withLock(thread.projectId, () => history.endTurn(thread.id));
+    await this.#onCurrent(thread, (target) => history.state(target, 'agent'));
   }
 
   async #onCurrent(
