@@ -35,6 +35,11 @@ export class BoundedFolder {
     return readPlainFile(real);
   }
 
+  async holds(path: string): Promise<boolean> {
+    const real = await realpath(path).catch(() => undefined);
+    return real !== undefined && isInside(this.root, real);
+  }
+
   async readText(path: string): Promise<string> {
     return (await this.read(path)).toString('utf8');
   }

@@ -23,3 +23,20 @@ test('only what a page loads is put in, whatever else its attributes and drawing
     await expect(new SelfContainedPage(new BoundedFolder(root), 'module.html').render()).rejects.toThrow('ZIP export');
   }
 });
+
+test('what scripts and comments say is no markup, and what a script loads needs an archive', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'page-'));
+  onTestFinished(() => rmSync(root, { recursive: true }));
+  const render = (html: string) => {
+    writeFileSync(join(root, 'index.html'), html);
+    return new SelfContainedPage(new BoundedFolder(root), 'index.html').render();
+  };
+  writeFileSync(join(root, 'a.png'), 'A');
+  writeFileSync(join(root, 'a.css'), 'b { color: red }');
+  const list =
+    '<!-- <img src="old.png"> --><script>list.innerHTML = `<img src="${item}" style="background:url(${item})">`</script>';
+  expect(await render(`<link rel=stylesheet href=a.css>${list}<img src=a.png><svg><image href="a.png"/></svg>`)).toBe(
+    `<style>b { color: red }</style>${list}<img src="data:image/png;base64,QQ=="><svg><image href="data:image/png;base64,QQ=="/></svg>`,
+  );
+  await expect(render('<script>const items = [{ picture: "a.png" }]</script>')).rejects.toThrow('loads a.png, which');
+});

@@ -10,6 +10,11 @@ const REMOTE = /^(?:https?:|\/\/|file:|javascript:)/i;
 const CSS_URL = /url\(\s*(?:"([^"]*)"|'([^']*)'|([^)]*))\s*\)/gi;
 /** In a module's own text. */
 const LOCAL_IMPORT = /(?:^|[;>])\s*import\b[^"';]*["']\.{0,2}\/|\bimport\(\s*["'`]\.{0,2}\//m;
+/** What looks like an element there is none. */
+const COMMENT_OR_SCRIPT = /<!--.*?-->|(<script\b[^>]*>).*?<\/script\s*>/gis;
+/** The texts of a script that name a picture, sound or film. */
+const NAMED_MEDIA = /(["'`])([^"'`\s$%]+\.(?:png|jpe?g|gif|webp|avif|svg|mp3|m4a|wav|ogg|mp4|webm|mov))\1/gi;
+const MEDIA_ATTRIBUTES = ['src', 'poster', 'href'];
 /** They need no file. */
 const INLINE = /^(?:data:|#)/;
 
@@ -28,17 +33,30 @@ export class SelfContainedPage {
     const source = await this.#folder.readText(this.#page);
     if (/\bdata-tdl-canvas\b/.test(source))
       throw new Error('A Screen Canvas needs ZIP export to preserve its framed screens');
+    const parts: string[] = [];
+    let end = 0;
+    for (const match of source.matchAll(COMMENT_OR_SCRIPT)) {
+      const [element, tag] = match;
+      parts.push(await this.#inlineMarkup(source.slice(end, match.index)));
+      parts.push(tag === undefined ? element : await this.#inlineScript(element, tag));
+      end = match.index + element.length;
+    }
+    const html = parts.join('') + (await this.#inlineMarkup(source.slice(end)));
+    if (/<iframe\b/i.test(html)) throw new Error('Frames require ZIP export to preserve their pages');
+    return html;
+  }
+
+  async #inlineMarkup(source: string): Promise<string> {
     let html = await replaceAll(source, /<link\b[^>]*>/gi, ([tag]) => this.#inlineLink(tag));
-    html = await replaceAll(html, /(<script\b[^>]*>)(.*?)<\/script\s*>/gis, ([element, tag = '']) =>
-      this.#inlineScript(element, tag),
-    );
     html = await replaceAll(
       html,
       /<style\b[^>]*>(.*?)<\/style\s*>/gis,
       async ([, css = '']) => `<style>${await this.#inlineStyles(css, this.#page)}</style>`,
     );
-    html = await replaceAll(html, /<(?:img|source|video|audio|input)\b[^>]*>/gi, ([tag]) => this.#inlineMedia(tag));
-    html = await replaceAll(
+    html = await replaceAll(html, /<(?:img|source|video|audio|input|image)\b[^>]*>/gi, ([tag]) =>
+      this.#inlineMedia(tag),
+    );
+    return replaceAll(
       html,
       /(\bstyle\s*=\s*)(?:"([^"\n]*)"|'([^'\n]*)')/gi,
       async ([, start = '', double, single = '']) => {
@@ -47,13 +65,11 @@ export class SelfContainedPage {
         return start + quote + css.replaceAll(quote, entity) + quote;
       },
     );
-    if (/<iframe\b/i.test(html)) throw new Error('Frames require ZIP export to preserve their pages');
-    return html;
   }
 
   async #inlineLink(tag: string): Promise<string> {
     const href = attributeOf(tag, 'href');
-    if (attributeOf(tag, 'rel')?.toLowerCase() !== 'stylesheet' || href === undefined) return tag;
+    if (!/\bstylesheet\b/i.test(attributeOf(tag, 'rel') ?? '') || href === undefined) return tag;
     const css = href === '/__tdl/canvas.css' ? CANVAS_STYLES : await this.#stylesheet(href, this.#page, 0);
     const media = attributeOf(tag, 'media');
     return `<style>${closedWithin(media ? `@media ${media} {\n${css}\n}` : css, 'style')}</style>`;
@@ -63,19 +79,30 @@ export class SelfContainedPage {
     const source = attributeOf(tag, 'src');
     if (attributeOf(tag, 'type') === 'module' && (source !== undefined || LOCAL_IMPORT.test(element)))
       throw new Error('Module scripts require ZIP export to preserve their imports');
-    if (source === undefined) return element;
+    if (source === undefined) {
+      await this.#refuseFilesOf(element);
+      return element;
+    }
     const reserved = { '/__tdl/canvas.js': screenCanvasScript, '/__tdl/tweaks.js': designTweaksRuntimeScript }[source];
     const script = reserved ? await reserved() : await this.#folder.readText(this.#locate(source, this.#page));
+    if (!reserved) await this.#refuseFilesOf(script);
     const text = /\bdefer\b/i.test(tag)
       ? `document.addEventListener('DOMContentLoaded', () => {\n${script}\n}, { once: true });`
       : script;
     return `<script>${closedWithin(text, 'script')}</script>`;
   }
 
+  /** Nobody knows when a script loads them, and from elsewhere it would not find them. */
+  async #refuseFilesOf(script: string): Promise<void> {
+    for (const [, , name = ''] of script.matchAll(NAMED_MEDIA))
+      if (!REMOTE.test(name) && (await this.#folder.holds(this.#locate(name, this.#page))))
+        throw new Error(`A script of this page loads ${name}, which requires ZIP export`);
+  }
+
   async #inlineMedia(tag: string): Promise<string> {
     if (attributeOf(tag, 'srcset') !== undefined) throw new Error('Responsive srcset assets require ZIP export');
     let inlined = tag;
-    for (const name of ['src', 'poster']) {
+    for (const name of MEDIA_ATTRIBUTES) {
       const value = attributeOf(tag, name);
       if (value === undefined || INLINE.test(value)) continue;
       const data = await this.#dataUrl(value, this.#page);
@@ -117,15 +144,15 @@ export class SelfContainedPage {
   }
 }
 
-/** The first one of the name, and only a quoted value. */
+/** The first one of the name. */
 function attributeOf(tag: string, name: string): string | undefined {
-  const [, double, single] = attributePattern(name).exec(tag) ?? [];
-  return double ?? single;
+  const [, double, single, bare] = attributePattern(name).exec(tag) ?? [];
+  return double ?? single ?? bare;
 }
 
 /** `data-src` is not `src`. */
 function attributePattern(name: string): RegExp {
-  return new RegExp(`(?<![\\w-])${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)')`, 'i');
+  return new RegExp(`(?<![\\w-])${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)'|([^\\s"'>]+))`, 'i');
 }
 
 /** The element ends at its own closing tag, and at none in its text. */
