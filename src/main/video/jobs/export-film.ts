@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { type CompositionManifest, VIDEO_PROJECT_ENTRY } from '../../../lib/design/composition-manifest.ts';
 import { toPosixPath } from '../../../lib/path-text.ts';
 import type { VideoJobRecord, VideoStudioDocument, VideoStudioState } from '../../../lib/types/video.ts';
+import { renameOver } from '../../base/stored-files.ts';
 import { withHiddenPage } from '../../browser/views/hidden-page.ts';
 import { createContainedDirectory, videoFile } from '../files/video-paths.ts';
 import type { VideoJobContext } from '../media/inspect-video.ts';
@@ -71,6 +72,7 @@ export async function exportFilm(
           [...input, ...audio, ...output, '-movflags', '+faststart', '-f', 'mp4', '-y', join(root, film)],
           root,
           signal,
+          { isFed: true },
         );
         program.child.stdout.resume();
         try {
@@ -103,8 +105,8 @@ export async function exportFilm(
     const review = await reviewFrames(root, film, `${exports}/${workName}`, manifest, signal);
 
     const files = [videoExportFile(placement), ...review.map((name) => `${exports}/${name}`)];
-    await rename(join(root, film), join(root, files[0] ?? ''));
-    for (const name of review) await rename(join(work, name), join(target, name));
+    await renameOver(join(root, film), join(root, files[0] ?? ''));
+    for (const name of review) await renameOver(join(work, name), join(target, name));
     return { files: files.map(toPosixPath), result: { ...check, frames, encodedBy } };
   } finally {
     await rm(work, { recursive: true, force: true });

@@ -23,8 +23,13 @@ it('runs one job at a time, tells how each ended, and keeps the last ones', asyn
   await vi.waitFor(() => expect(last()).toMatchObject({ state: 'cancelled', error: 'Video job cancelled' }));
 
   vi.useFakeTimers();
-  jobs.start('p', 't', 'track', '/', untilAborted);
-  await vi.advanceTimersByTimeAsync(30 * 60_000);
+  jobs.start('p', 't', 'track', '/', (context) => {
+    setTimeout(() => context.update(0.5, 'Half of it'), 29 * 60_000);
+    return untilAborted(context);
+  });
+  await vi.advanceTimersByTimeAsync(58 * 60_000);
+  expect(last()?.state).toBe('running');
+  await vi.advanceTimersByTimeAsync(60_000);
   vi.useRealTimers();
   await vi.waitFor(() => expect(last()).toMatchObject({ state: 'failed', error: 'Video job exceeded 30 minutes' }));
 

@@ -6,6 +6,7 @@ import { appServiceRegistry, type AppServiceRegistry } from '../../system/app-se
 import type { VideoJobContext } from '../media/inspect-video.ts';
 
 const MAX_RECORDS = 32;
+/** Without any progress. A long film takes longer, and is not given up on the way. */
 const DEADLINE_MS = 30 * 60_000;
 
 export class VideoJobDeadline extends Error {
@@ -120,7 +121,9 @@ export class VideoJobs {
         signal,
         update(progress, stage) {
           if (record.state !== 'running') return;
-          record.progress = Math.min(1, Math.max(0, progress));
+          const reached = Math.min(1, Math.max(0, progress));
+          if (reached > record.progress) deadline.refresh();
+          record.progress = reached;
           record.stage = stage;
         },
       });

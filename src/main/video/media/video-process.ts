@@ -16,11 +16,12 @@ export interface VideoProcess {
   completion: Promise<string>;
 }
 
-/** Every piece of media work starts ffmpeg here. It ends with the signal, and after half an hour. */
+/** Every piece of media work starts ffmpeg here. It ends with the signal, and after half an hour unless it is fed with frames. */
 export async function startVideoProcess(
   args: readonly string[],
   cwd: string,
   signal: AbortSignal,
+  { isFed = false } = {},
 ): Promise<VideoProcess> {
   signal.throwIfAborted();
   const [program, env] = await Promise.all([
@@ -34,7 +35,7 @@ export async function startVideoProcess(
   const completion = new Promise<string>((resolve, reject) => {
     let report = '';
     const stop = (): void => void child.kill('SIGKILL');
-    const deadline = setTimeout(stop, DEADLINE_MS);
+    const deadline = isFed ? undefined : setTimeout(stop, DEADLINE_MS);
     signal.addEventListener('abort', stop, { once: true });
     const settled = (): void => {
       clearTimeout(deadline);
