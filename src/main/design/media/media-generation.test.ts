@@ -14,6 +14,7 @@ const FILE = 'https://delivery.example/out/picture.png';
 /** The connection is lost. */
 const NO_ANSWER = {};
 const OVERLOADED = {};
+const HALF_AN_ANSWER = {};
 const root = mkdtempSync(join(tmpdir(), 'generation-'));
 const context = { projectId: 'shop', threadId: 'landing' };
 const asked: { method: string; path: string; token: string; body: unknown }[] = [];
@@ -34,6 +35,7 @@ async function respond(request: IncomingMessage, response: ServerResponse): Prom
   });
   const answer = answers.shift() ?? { status: 'succeeded', output: FILE };
   if (answer === NO_ANSWER) return void response.destroy();
+  if (answer === HALF_AN_ANSWER) return void response.write('{"status":', () => response.destroy());
   response.writeHead(answer === OVERLOADED ? 503 : 'detail' in answer ? 422 : 200, {
     'content-type': 'application/json',
   });
@@ -94,6 +96,7 @@ test('a picture is made by the model of the user, and lies beside the work it is
     { id: 'r1', status: 'starting' },
     NO_ANSWER,
     OVERLOADED,
+    HALF_AN_ANSWER,
     { status: 'processing' },
     { status: 'succeeded', output: ['', { url: FILE }] },
   ];
@@ -107,6 +110,7 @@ test('a picture is made by the model of the user, and lies beside the work it is
   expect(readFileSync(join(root, 'video/acme-paint.png'), 'utf8')).toBe('pixels');
   expect(asked.map(({ method, path }) => `${method} ${path}`)).toEqual([
     'POST /v1/models/acme/paint/predictions',
+    'GET /v1/predictions/r1',
     'GET /v1/predictions/r1',
     'GET /v1/predictions/r1',
     'GET /v1/predictions/r1',

@@ -101,7 +101,10 @@ export class ReplicateProvider implements MediaProviderClient {
         throw new Error(
           `Replicate could not report the run: HTTP ${response.status}${await errorDetail(response)}${runMark(id)}`,
         );
-      const next = readPrediction(await response.json());
+      // The line may break in the middle of the answer.
+      const answer = await response.text().catch(() => undefined);
+      if (answer === undefined) continue;
+      const next = readPrediction(JSON.parse(answer));
       prediction = { ...next, id: next.id ?? id };
     }
     return prediction;
