@@ -109,6 +109,7 @@ export function designAnswers(standIn: StandIn): Handlers {
       video: designs
         .slice(0, 1)
         .map((design) => ({ ...design, directory: '.tdl/videos/billing-film', name: 'Billing Film' })),
+      roots: { design: '.tdl/designs', video: '.tdl/videos' },
     }),
     'design:rankings': () => [
       { harness: 'claude-code', provider: 'anthropic', model: 'claude-sonnet-5', samples: 6, score: 8.35 },

@@ -42,6 +42,8 @@ export interface WorkBoardState {
 
 export interface ProjectWork extends Record<AuthoredWorkKind, WorkFolderEntry[]> {
   projectId: string;
+  /** Where new work goes. */
+  roots: WorkRoots;
 }
 
 export interface OpenedWork {

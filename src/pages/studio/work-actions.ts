@@ -111,7 +111,7 @@ export function folderEntries(
         run: () => askToRemoveMissing(workspace, place, item.name),
       },
     ];
-  const { api } = workspace;
+  const { api, notices } = workspace;
   const { projectId, threadId, directory } = place;
   const change = (details: { name: string } | { folder: string } | { saveFolder: string }) =>
     api.invoke('design:updateDetails', projectId, threadId, { directory, kind, ...details });
@@ -146,13 +146,17 @@ export function folderEntries(
       label: `Where ${kind === 'design' ? 'designs' : 'videos'} are saved…`,
       apart: true,
       run: () =>
-        ask({
-          title: `Where ${kind === 'design' ? 'designs' : 'videos'} are saved`,
-          label: 'Folder',
-          confirm: 'Use this folder',
-          value: folder,
-          note: 'What lies in the folder used so far moves along, with its history.',
-          save: (saveFolder) => change({ saveFolder }),
+        void notices.attempt(async () => {
+          // This one may lie elsewhere.
+          const { roots } = await api.invoke('design:projectWork', projectId, threadId);
+          ask({
+            title: `Where ${kind === 'design' ? 'designs' : 'videos'} are saved`,
+            label: 'Folder',
+            confirm: 'Use this folder',
+            value: roots[kind],
+            note: 'What lies in the folder used so far moves along, with its history.',
+            save: (saveFolder) => change({ saveFolder }),
+          });
         }),
     },
   ].filter((each) => each !== false);

@@ -113,7 +113,7 @@ export class WorkSessions {
     const owner = { projectId, threadId };
     const root = await this.#studio.places.authoredWorkRoot(owner).catch(() => undefined);
     const [design = [], video = []] = root ? await this.#list(owner, root, ['design', 'video']) : [];
-    return { projectId, design, video };
+    return { projectId, design, video, roots: this.#studio.workRoots.currentWorkRoots(projectId) };
   }
 
   /** What a tab shows, by its address. Also serves the folder again that a tab of the last run had. */

@@ -354,6 +354,7 @@ test('work moves along with its save folder, and former folders stay protected a
     elsewhere,
   ]);
   await change('site/new');
+  expect((await sessions.projectWork('shop')).roots.design).toBe('site/new');
   expect(studio.workRoots.protectedWorkRoots().map((roots) => roots.design)).toEqual(
     expect.arrayContaining(['.tdl/designs', '.tdl/screens', 'site/new']),
   );
