@@ -110,6 +110,7 @@ export function designAnswers(standIn: StandIn): Handlers {
         .slice(0, 1)
         .map((design) => ({ ...design, directory: '.tdl/videos/billing-film', name: 'Billing Film' })),
       roots: { design: '.tdl/designs', video: '.tdl/videos' },
+      current: thread ? { [thread.id]: '.tdl/designs/billing-portal' } : {},
     }),
     'design:rankings': () => [
       { harness: 'claude-code', provider: 'anthropic', model: 'claude-sonnet-5', samples: 6, score: 8.35 },

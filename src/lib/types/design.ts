@@ -44,6 +44,8 @@ export interface ProjectWork extends Record<AuthoredWorkKind, WorkFolderEntry[]>
   projectId: string;
   /** Where new work goes. */
   roots: WorkRoots;
+  /** Which folder each thread is at, by thread. */
+  current: Record<string, string>;
 }
 
 export interface OpenedWork {

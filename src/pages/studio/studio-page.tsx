@@ -55,6 +55,12 @@ export function StudioPage({ project, subject }: { project: Project } & SubjectP
     const thread = all.get(item.creatorThreadId ?? '');
     return thread && threads.shown(thread);
   };
+  /** Who is at it now, those at work first. Its maker may have gone on to another one. */
+  const workerOn = ({ directory: at }: WorkFolderEntry): Thread | undefined =>
+    Object.entries(answer?.value?.current ?? {})
+      .flatMap(([id, current]) => (current === at ? (all.get(id) ?? []) : []))
+      .map((thread) => threads.shown(thread))
+      .toSorted((one, other) => urgencyOf(other) - urgencyOf(one))[0];
   /** Another thread of the project can show what its maker no longer can. */
   const placeOf = (item: WorkFolderEntry): WorkPlace | undefined => {
     const thread = creatorOf(item) ?? newest;
@@ -66,7 +72,7 @@ export function StudioPage({ project, subject }: { project: Project } & SubjectP
     return {
       id: item.directory,
       name: item.name,
-      ...markOf(item, thread?.status),
+      ...markOf(item, workerOn(item)?.status),
       fact: moment(item.updatedAt, now),
       under: item.missing ? 'Its folder is gone' : (thread?.title ?? item.directory),
       ...(hasPictures && place && !item.missing && { picture: <WorkPicture place={place} kind={kind} item={item} /> }),
@@ -84,7 +90,7 @@ export function StudioPage({ project, subject }: { project: Project } & SubjectP
       save: (name) => api.invoke('design:createWorkGroup', project.id, kind, name),
     });
   const place = chosen && placeOf(chosen);
-  const maker = chosen && creatorOf(chosen);
+  const worker = chosen && workerOn(chosen);
   const isShown = chosen !== undefined && place !== undefined && !chosen.missing;
 
   return (
@@ -127,10 +133,10 @@ export function StudioPage({ project, subject }: { project: Project } & SubjectP
           ))
         }
         bar={
-          maker &&
-          isThreadBusyStatus(maker.status) && (
-            <UnderWay what={maker.title}>
-              <button type="button" className="quiet" onClick={() => navigation.openThread(maker.id)}>
+          worker &&
+          isThreadBusyStatus(worker.status) && (
+            <UnderWay what={worker.title}>
+              <button type="button" className="quiet" onClick={() => navigation.openThread(worker.id)}>
                 Open its thread
               </button>
             </UnderWay>
@@ -159,7 +165,9 @@ export function StudioPage({ project, subject }: { project: Project } & SubjectP
   );
 }
 
-/** How it stands, as far as the thread tells that made it. */
+const urgencyOf = ({ status }: Thread): number => Number(isThreadBusyStatus(status)) + Number(isUnderWay(status));
+
+/** How it stands, as far as the thread tells that is at it. */
 function markOf(
   { missing }: WorkFolderEntry,
   status: ThreadStatus = 'completed',

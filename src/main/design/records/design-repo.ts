@@ -117,6 +117,18 @@ export class DesignRepo {
     return new Map(rows.map(({ directory, thread_id: threadId }) => [directory, threadId]));
   }
 
+  /** The folder that each thread designs or films in, by thread. */
+  async currentViaWorker(projectId: string): Promise<Record<string, string>> {
+    const rows = await readRows(
+      this.#database.queryViaWorker<{ thread_id: string; directory: string }>(
+        'SELECT thread_id, directory FROM thread_designs WHERE project_id = ?',
+        [projectId],
+      ),
+      'Work tracking',
+    );
+    return Object.fromEntries(rows.map(({ thread_id: threadId, directory }) => [threadId, directory]));
+  }
+
   async forThreadViaWorker(threadId: string): Promise<ThreadWorkRecord | null> {
     const [row] = await readRows(
       this.#database.queryViaWorker<{ directory: string; entry: string | null; kind: string; updated_at: number }>(

@@ -113,7 +113,10 @@ export class WorkSessions {
     const owner = { projectId, threadId };
     const root = await this.#studio.places.authoredWorkRoot(owner).catch(() => undefined);
     const [design = [], video = []] = root ? await this.#list(owner, root, ['design', 'video']) : [];
-    return { projectId, design, video, roots: this.#studio.workRoots.currentWorkRoots(projectId) };
+    const { workRoots, designs } = this.#studio;
+    // Many conversations have a folder of one name.
+    const current = root && !root.appOwned ? await designs.currentViaWorker(projectId) : {};
+    return { projectId, design, video, roots: workRoots.currentWorkRoots(projectId), current };
   }
 
   /** What a tab shows, by its address. Also serves the folder again that a tab of the last run had. */

@@ -354,7 +354,11 @@ test('work moves along with its save folder, and former folders stay protected a
     elsewhere,
   ]);
   await change('site/new');
-  expect((await sessions.projectWork('shop')).roots.design).toBe('site/new');
+  await sessions.recordPreview({ ...owner, directory: 'site/new/home', entry: null, kind: 'design' });
+  expect(await sessions.projectWork('shop')).toMatchObject({
+    roots: { design: 'site/new' },
+    current: { thread: 'site/new/home' },
+  });
   expect(studio.workRoots.protectedWorkRoots().map((roots) => roots.design)).toEqual(
     expect.arrayContaining(['.tdl/designs', '.tdl/screens', 'site/new']),
   );
