@@ -8,7 +8,7 @@ import type { AuthoredWorkPlacement } from '../roots/work-places.ts';
 import type { Studio } from '../studio.ts';
 import { readDesignContracts, writeDesignContract } from './design-contracts.ts';
 import { DesignMotionService, type MotionCheckpoint } from './design-motion-service.ts';
-import { openDesignPreview } from './design-preview.ts';
+import { missingPageNote, openDesignPreview } from './design-preview.ts';
 import { DesignReferences } from './design-reference.ts';
 import type { DesignOperationContext } from './operation-context.ts';
 
@@ -136,6 +136,7 @@ export function designOperations(studio: Studio, hooks: DesignOperationHooks): D
     });
     await hooks.record(context, { directory: shown.directory, entry: shown.entry });
     const notes = [
+      await missingPageNote(place.absolute, shown.entry),
       await registry.noteOn(projectId, 'design', place.relative),
       shown.tab
         ? 'Activate the in-app browser capability to screenshot this tab, change its viewport, or read its console.'

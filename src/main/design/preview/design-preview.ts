@@ -1,7 +1,9 @@
+import { join } from 'node:path';
 import { webOrigin } from '../../../lib/browser/addresses.ts';
 import type { PreviewFolder, PreviewTarget } from '../../../lib/design/preview-identity.ts';
 import { CANVAS_ENTRY, CANVAS_PATH } from '../../../lib/design/screen-entries.ts';
 import { errorText } from '../../../lib/error-text.ts';
+import { isFile } from '../../base/stored-files.ts';
 import type { BrowserService } from '../../browser/browser-service.ts';
 import type { DirectoryPreviews } from '../../core/directory-previews.ts';
 import { resolveServedEntry, resolveServedFolder, servedFileUrl } from '../roots/served-folder.ts';
@@ -49,6 +51,12 @@ export interface DesignPreview {
   served: 'file' | 'folder listing';
   tab: 'opened' | 'reused' | null;
   tabId: string | null;
+}
+
+/** What an agent is told that showed a page before it was written. */
+export async function missingPageNote(folder: string, entry: string | null): Promise<string> {
+  if (entry === null || DESIGN_VIRTUAL_ENTRIES.includes(entry) || (await isFile(join(folder, entry)))) return '';
+  return `There is no ${entry} in this folder, so the tab says “Not found” until you write it.`;
 }
 
 /** Serves a design's folder and shows it in the browser, where it is already open if possible. */

@@ -303,7 +303,9 @@ test('a renamed design keeps its history, its arrangement, its group and its thr
     checkpoint: async () => undefined,
   });
   const shown = await operations.run('preview', { directory: from, entry: 'index.html' }, owner);
-  expect(shown).toMatchObject({ directory: from });
+  expect(shown).toMatchObject({ directory: from, note: expect.not.stringContaining('There is no') });
+  const early = await operations.run('preview', { directory: from, entry: 'pay.html' }, owner);
+  expect(early).toMatchObject({ note: expect.stringContaining('There is no pay.html in this folder') });
   expect(await studio.designs.forThreadViaWorker('thread')).toMatchObject({ directory: from });
   const listed = (await sessions.projectWork('shop')).design.map(({ directory }) => directory);
   expect(listed.toSorted()).toEqual([from, to]);

@@ -3,6 +3,7 @@ import { choiceSchema, objectSchema, textSchema } from '../../../lib/gateway/too
 import { isOrLiesBelow } from '../../../lib/design/work-roots.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { VIDEO_REVIEW_RUBRIC, validateVideoReviewEvidence } from '../../../lib/video/review-evidence.ts';
+import { missingPageNote } from '../../design/preview/design-preview.ts';
 import { loadCompositionManifest } from '../../design/roots/work-folders.ts';
 import type { AuthoredWorkPlacement } from '../../design/roots/work-places.ts';
 import type {
@@ -91,6 +92,7 @@ export function startCapability({ core, studio }: Video, { operations, execute }
     if (roots.some((root) => isOrLiesBelow(root, place.relative))) await work.sessions.recordPreview(record);
     else designs.upsert(record);
     const notes = [
+      await missingPageNote(place.absolute, shown.entry),
       await registry.noteOn(projectId, 'video', place.relative),
       shown.tab
         ? 'The tab keeps itself current: it refreshes shortly after a file changes, so you do not re-preview after every edit. Use the `capture` operation to freeze an exact frame and look at it.'
