@@ -81,6 +81,12 @@ export interface WorkMove {
   to: string;
 }
 
+/** What a checkout that goes leaves to its project. */
+export interface KeptWork extends WorkMove {
+  /** The project has the same there already. */
+  isCopy?: boolean;
+}
+
 /** One of `name`, `folder` and `saveFolder` is changed at a time. */
 export interface WorkDetailsInput {
   directory: string;

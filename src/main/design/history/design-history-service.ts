@@ -168,6 +168,11 @@ export class DesignHistoryService {
     });
   }
 
+  /** How many steps are kept. */
+  length(at: HistoryFolder): Promise<number> {
+    return this.#repo.count(at);
+  }
+
   /** `move` moves the folder on disk, and `undo` moves it back should its history not follow. */
   relocateFolder(
     { projectId, folder }: HistoryFolder,

@@ -164,11 +164,14 @@ export class DesignRepo {
     projectId,
     from,
     to,
+    isCopy = false,
     threadIds,
   }: {
     projectId: string;
     from: string;
     to: string;
+    /** The folder at the new name is no vanished one, and keeps its records. */
+    isCopy?: boolean;
     threadIds?: ReadonlySet<string>;
   }): Promise<number> {
     const read = await this.#database.queryViaWorker<{ thread_id: string; directory: string }>(
@@ -190,7 +193,7 @@ export class DesignRepo {
       ...moved.flatMap((thread) => noticeStatements(projectId, thread)),
     ];
     // In a container many workspaces have folders of one name, and the tables know them by that name alone.
-    if (!usesThreadWorkspaceMount(projectId)) statements.push(...folderStatements(projectId, from, to));
+    if (!usesThreadWorkspaceMount(projectId)) statements.push(...folderStatements(projectId, from, to, isCopy));
     if (statements.length > 0) {
       const write = await this.#database.transactionViaWorker(statements);
       if (!write.ok) throw new Error(write.error || 'Could not update work tracking');
@@ -211,9 +214,17 @@ export class DesignRepo {
 }
 
 /** The redirect, the makers and the registered folder. What is left of a vanished folder at the new name goes first. */
-function folderStatements(projectId: string, from: string, to: string): Statement[] {
+function folderStatements(projectId: string, from: string, to: string, isCopy: boolean): Statement[] {
   const below = [from.length + 1, `${from}/`];
+  const leftAtNewName: Statement[] = [
+    {
+      sql: `DELETE FROM design_origins WHERE project_id = ? AND (directory = ? OR substr(directory, 1, ?) = ?)`,
+      params: [projectId, to, to.length + 1, `${to}/`],
+    },
+    { sql: 'DELETE FROM authored_work_folders WHERE project_id = ? AND directory = ?', params: [projectId, to] },
+  ];
   return [
+    ...(isCopy ? [] : leftAtNewName),
     { sql: 'DELETE FROM work_folder_relocations WHERE project_id = ? AND directory = ?', params: [projectId, to] },
     {
       sql: 'UPDATE work_folder_relocations SET destination = ? WHERE project_id = ? AND destination = ?',
@@ -225,19 +236,19 @@ function folderStatements(projectId: string, from: string, to: string): Statemen
       params: [projectId, from, to],
     },
     {
-      sql: `DELETE FROM design_origins WHERE project_id = ? AND (directory = ? OR substr(directory, 1, ?) = ?)`,
-      params: [projectId, to, to.length + 1, `${to}/`],
-    },
-    {
-      sql: `UPDATE design_origins SET directory = ? || substr(directory, ?)
+      sql: `UPDATE OR IGNORE design_origins SET directory = ? || substr(directory, ?)
         WHERE project_id = ? AND (directory = ? OR substr(directory, 1, ?) = ?)`,
       params: [to, from.length + 1, projectId, from, ...below],
     },
-    { sql: 'DELETE FROM authored_work_folders WHERE project_id = ? AND directory = ?', params: [projectId, to] },
     {
-      sql: 'UPDATE authored_work_folders SET directory = ? WHERE project_id = ? AND directory = ?',
+      sql: 'UPDATE OR IGNORE authored_work_folders SET directory = ? WHERE project_id = ? AND directory = ?',
       params: [to, projectId, from],
     },
+    {
+      sql: `DELETE FROM design_origins WHERE project_id = ? AND (directory = ? OR substr(directory, 1, ?) = ?)`,
+      params: [projectId, from, ...below],
+    },
+    { sql: 'DELETE FROM authored_work_folders WHERE project_id = ? AND directory = ?', params: [projectId, from] },
   ];
 }
 

@@ -1,10 +1,11 @@
 import { lstat, mkdir, realpath, rename } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import { succeeds } from '../../../lib/async/succeeds.ts';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { folderName, isOrLiesBelow, normalizeWorkRoot, parentFolder } from '../../../lib/design/work-roots.ts';
 import { whenMissing } from '../../../lib/error-code.ts';
 import { toPosixPath } from '../../../lib/path-text.ts';
-import type { WorkDetailsInput, WorkDetailsResult, WorkMove } from '../../../lib/types/design.ts';
+import type { KeptWork, WorkDetailsInput, WorkDetailsResult, WorkMove } from '../../../lib/types/design.ts';
 import { ASSISTANT_SPACE_ID, AUTHORED_WORK_KINDS, type AuthoredWorkKind } from '../../../lib/types/thread.ts';
 import { canonicalPath, isInside } from '../../base/contained-path.ts';
 import { readRows } from '../../database/read-rows.ts';
@@ -128,7 +129,7 @@ export class WorkMoves {
   }
 
   /** A scope's checkout goes, and its files are in the project's folder by now: their history and all else that names them follows. */
-  async followFromCheckout(projectId: string, files: readonly WorkMove[]): Promise<void> {
+  async followFromCheckout(projectId: string, files: readonly KeptWork[]): Promise<void> {
     const { core, history, places } = this.#studio;
     const read = await core.database.queryViaWorker<{ project_id: string; directory: string }>(
       ['thread_designs', 'design_origins', 'authored_work_folders', 'design_history_heads']
@@ -145,9 +146,15 @@ export class WorkMoves {
       // Whoever works for the project from outside names its folders in full.
       const to = owner === projectId ? inProject : toPosixPath(place);
       const isMoved = async (): Promise<void> => {};
-      await history.relocateFolder({ projectId: owner, folder: from }, to, isMoved, isMoved);
-      await core.directoryPreviews.relocate(resolve(from), place);
-      await this.#follow(owner, AUTHORED_WORK_KINDS, [{ from, to }]);
+      const { isCopy = false } = file;
+      const at = { projectId: owner, folder: from };
+      // Of two that lead to the same files, the longer one is kept.
+      if (isCopy && (await history.length({ ...at, folder: to })) >= (await history.length(at)))
+        await history.forgetFolder(at);
+      else await history.relocateFolder(at, to, isMoved, isMoved);
+      // Its folder may have been deleted long before.
+      await succeeds(core.directoryPreviews.relocate(resolve(from), place));
+      await this.#follow(owner, AUTHORED_WORK_KINDS, [{ from, to }], { isCopy });
     }
   }
 
@@ -175,19 +182,29 @@ export class WorkMoves {
     projectId: string,
     kinds: readonly AuthoredWorkKind[],
     moves: readonly WorkMove[],
-    workspace?: { groupOwner: string; arranged: readonly WorkMove[]; threadIds: ReadonlySet<string> },
+    {
+      groupOwner = projectId,
+      arranged = moves,
+      threadIds,
+      isCopy = false,
+    }: {
+      groupOwner?: string;
+      arranged?: readonly WorkMove[];
+      threadIds?: ReadonlySet<string>;
+      /** What is known of the folder at its new name holds for it. */
+      isCopy?: boolean;
+    } = {},
   ): Promise<void> {
     if (moves.length === 0) return;
-    const threadIds = workspace?.threadIds;
     const { designs, workGroups, core, browser } = this.#studio;
     const marks = (await browser())?.marks;
     for (const { from, to } of moves) {
-      await designs.rebaseRoot({ projectId, from, to, ...(threadIds && { threadIds }) });
-      for (const kind of kinds) workGroups.relocate({ projectId: workspace?.groupOwner ?? projectId, kind, from, to });
+      await designs.rebaseRoot({ projectId, from, to, isCopy, ...(threadIds && { threadIds }) });
+      if (!isCopy) for (const kind of kinds) workGroups.relocate({ projectId: groupOwner, kind, from, to });
       marks?.relocateWorkFolder(projectId, from, to, (threadId) => threadIds?.has(threadId) ?? true);
       this.#targets.forgetFolder(projectId, from);
     }
-    for (const { from, to } of workspace?.arranged ?? moves) await this.#boards.relocate(projectId, from, to);
+    if (!isCopy) for (const { from, to } of arranged) await this.#boards.relocate(projectId, from, to);
     core.broadcast('design:workRelocated', projectId, [...moves]);
   }
 

@@ -240,6 +240,33 @@ test('a design that its checkout leaves to the project keeps its history and its
   ]);
 });
 
+test('a copy that goes with its checkout takes nothing from the design in the project', async () => {
+  await using it = await start();
+  const { studio, sessions, histories, moves, boards } = it;
+  const directory = '.tdl/designs/home';
+  for (const text of ['first', 'second']) {
+    it.write(`shop/${directory}/index.html`, text);
+    await histories.history('shop', 'thread', directory);
+  }
+  studio.workGroups.create('shop', 'design', 'Release');
+  const [group] = studio.workGroups.state('shop', 'design').groups;
+  studio.workGroups.move('shop', 'design', [{ directory, groupId: group?.id ?? null }]);
+  await boards.createGroup('shop', directory, 'Paying');
+
+  const from = join(it.home, 'tree', directory);
+  it.write(`tree/${directory}/index.html`, 'second');
+  const shown = { projectId: 'shop', threadId: 'thread', entry: 'index.html', kind: 'design' } as const;
+  await sessions.recordPreview({ ...shown, directory: from });
+  await histories.history('shop', 'thread', from);
+  rmSync(join(it.home, 'tree'), { recursive: true });
+  await moves.followFromCheckout('shop', [{ from, to: directory, isCopy: true }]);
+
+  expect(await studio.designs.forThreadViaWorker('thread')).toMatchObject({ directory });
+  expect((await histories.history('shop', 'thread', directory)).revisions).toHaveLength(2);
+  expect(studio.workGroups.state('shop', 'design').members).toMatchObject([{ directory, groupId: group?.id }]);
+  expect((await boards.state('shop', directory)).groups).toHaveLength(1);
+});
+
 test("while a project's folder is away, none of its designs counts as gone", async () => {
   await using it = await start();
   const directory = '.tdl/designs/home';

@@ -3,7 +3,7 @@ import { join, parse, posix } from 'node:path';
 import { isOrLiesBelow } from '../../../lib/design/work-roots.ts';
 import { errorCode, whenMissing } from '../../../lib/error-code.ts';
 import { toPosixPath } from '../../../lib/path-text.ts';
-import type { WorkMove } from '../../../lib/types/design.ts';
+import type { KeptWork } from '../../../lib/types/design.ts';
 import { isStorable, pathIsAccessible } from '../../base/stored-files.ts';
 import { isSameFile } from '../../git/ignored-work.ts';
 
@@ -17,8 +17,8 @@ const CONVERSATIONS = [`${SCRATCH_FOLDER}/work`, `${SCRATCH_FOLDER}/specs`];
  * Moves that folder from a checkout to the project, where nothing is overwritten: what has the name of another piece gets a
  * new one. Answers where each piece was, and where it is in the project.
  */
-export async function keepScratch(checkout: string, project: string): Promise<WorkMove[]> {
-  const moves: WorkMove[] = [];
+export async function keepScratch(checkout: string, project: string): Promise<KeptWork[]> {
+  const moves: KeptWork[] = [];
   const keep = async (path: string): Promise<void> => {
     const [source, target] = [join(checkout, path), join(project, path)];
     const file = await lstat(source);
@@ -44,7 +44,7 @@ export async function keepScratch(checkout: string, project: string): Promise<Wo
       else to = free;
     }
     if (!isCopy) await move(source, join(project, to));
-    moves.push({ from: toPosixPath(source), to });
+    moves.push({ from: toPosixPath(source), to, ...(isCopy && { isCopy }) });
   };
   const isThere = (await statusOf(join(checkout, SCRATCH_FOLDER)))?.isDirectory() && (await pathIsAccessible(project));
   if (isThere) await keep(SCRATCH_FOLDER);

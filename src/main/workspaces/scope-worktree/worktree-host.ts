@@ -1,4 +1,4 @@
-import type { WorkMove } from '../../../lib/types/design.ts';
+import type { KeptWork } from '../../../lib/types/design.ts';
 import type { Project } from '../../../lib/types/project.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../../lib/types/scope.ts';
 import type { ScopeBucket, ScopeTarget, WorktreeScopeRoot } from '../../../lib/types/scope.ts';
@@ -31,7 +31,7 @@ export interface WorktreeHost {
   /** What agents left running in a checkout ends with it. */
   endProcessesIn: (folder: string) => Promise<void>;
   /** Designs, films and the like left a checkout for the project: `from` is the former path, `to` the one in the project. */
-  scratchMoved: Hook<[projectId: string, moves: readonly WorkMove[]]>;
+  scratchMoved: Hook<[projectId: string, moves: readonly KeptWork[]]>;
   /** Settles once threads know of each new folder that their scopes have got. */
   threadsFollowed: () => Promise<unknown>;
   /** Has the threads look again whose scopes work in the project's folder. */
