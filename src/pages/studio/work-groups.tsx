@@ -31,7 +31,7 @@ export function groupWork(
     ...groups.map((group) => ({
       name: group.name,
       stays: true,
-      ...(group.collapsed && { fact: members.filter(({ groupId }) => groupId === group.id).length }),
+      ...(group.collapsed && { fact: own(group).length }),
       action: (
         <Menu
           entries={() => groupEntries(group, grouping)}
