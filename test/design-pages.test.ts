@@ -146,6 +146,24 @@ test('a PDF shows a screen as it looks, on one sheet of its own size unless its 
   ]);
 });
 
+test('a PDF shows what a screen shows only to those who scroll to it, and what comes in slowly', async () => {
+  write('designs/long', {
+    'dot.png': Buffer.from(DOT, 'base64'),
+    'index.html': `<style>body { margin: 0 } section { height: 3000px } .late { opacity: 0; transition: opacity 0.2s } .in { opacity: 1 }
+      h1 { animation: come 0.3s both } @keyframes come { from { opacity: 0 } }</style>
+      <h1>Hello</h1><section></section><p class="late">Prices</p><img loading="lazy" src="dot.png" style="width:100%">
+      <script>new IntersectionObserver(([{ target, isIntersecting }]) => target.classList.toggle('in', isIntersecting))
+        .observe(document.querySelector('.late'))</script>`,
+  });
+  const [page = ''] = await run('designs/long', 'pdf');
+  expect(execFileSync('pdftotext', [page, '-'], { encoding: 'utf8' }).split(/\s+/).filter(Boolean)).toEqual([
+    'Hello',
+    'Prices',
+  ]);
+  expect(execFileSync('pdfinfo', [page], { encoding: 'utf8' })).toMatch(/Pages: +1\n/);
+  expect(execFileSync('pdfimages', ['-list', page], { encoding: 'utf8' }).trim().split('\n').length).toBeGreaterThan(2);
+});
+
 test('a design that cannot be exported says why, and the next one still can', async () => {
   await expect(run('designs/shop', 'html')).rejects.toThrow('Frames require ZIP export to preserve their pages');
   write('designs/loop', { 'index.html': '<script>for (;;);</script>' });

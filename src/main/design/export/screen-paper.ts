@@ -1,15 +1,21 @@
-import { REMOVE_CONTROLS } from '../../../lib/design/design-controls.ts';
 import type { View } from '../../../shell/index.ts';
+import { SETTLED } from '../pictures/page-photographer.ts';
 
 /** What PDF readers take, in the pixels of a page. */
 const LONGEST_PX = 19_200;
+const MOST_LOOKS = 4;
+
+/** Rounded down, the last element would go to a sheet of its own. */
+const PAGE_HEIGHT = `Math.max(
+  document.documentElement.scrollHeight,
+  Math.ceil(document.documentElement.getBoundingClientRect().height),
+)`;
 
 /**
  * Answers how large the page is, or null where its CSS names a size of paper. On paper, lengths that follow the window would
  * follow the sheet, so they become what they are now.
  */
 const MEASURE = `(() => {
-  ${REMOVE_CONTROLS}
   const rulesOf = list => [...list].flatMap(rule => [rule, ...rulesOf(rule.cssRules ?? [])]);
   const rules = [...document.styleSheets].flatMap(sheet => { try { return rulesOf(sheet.cssRules); } catch { return []; } });
   if (rules.some(rule => rule instanceof CSSPageRule && rule.style.getPropertyValue('size'))) return null;
@@ -20,15 +26,34 @@ const MEASURE = `(() => {
     const still = value.replace(/([\\d.]+)[sld]?v(min|max|[whib])\\b/g, (_, count, unit) => count * units[unit] + 'px');
     if (still !== value) style.setProperty(name, still, style.getPropertyPriority(name));
   }
-  const { scrollWidth, scrollHeight } = document.documentElement;
-  // A bar at the side takes none of the sheet.
-  return { width: Math.max(innerWidth, scrollWidth), height: scrollHeight };
+  // A bar at the side would take some of the width.
+  document.documentElement.style.setProperty('scrollbar-width', 'none', 'important');
+  return { width: Math.max(innerWidth, document.documentElement.scrollWidth), height: ${PAGE_HEIGHT} };
 })()`;
 
+/** Pictures may load only as somebody comes near them. One that never arrives leaves its place empty. */
+const PICTURES_LOADED = `Promise.race([
+  Promise.all([...document.images].map((image) => image.decode().catch(() => {}))),
+  new Promise((resolve) => setTimeout(resolve, 5_000)),
+]).then(() => true)`;
+
 /** As the screen looks, on one sheet of its own size. Where its CSS names a size of paper, as its CSS wants it. */
-export async function printScreen(view: View): Promise<Uint8Array> {
-  const size = await view.mainFrame.evaluate(MEASURE);
-  if (size === null) return view.printToPdf();
-  const { width, height } = size as { width: number; height: number };
-  return view.printToPdf({ width, height: Math.min(height, LONGEST_PX) });
+export function printScreen(view: View): Promise<Uint8Array> {
+  return view.surface.whilePainting(async () => {
+    await view.mainFrame.evaluate(SETTLED);
+    const size = await view.mainFrame.evaluate(MEASURE);
+    if (size === null) return view.printToPdf();
+    const { width, height } = size as { width: number; height: number };
+    const sheet = { width, height: Math.min(height, LONGEST_PX) };
+    // What appears as one scrolls to it is seen at once, and may make the page longer.
+    for (let look = 0; look < MOST_LOOKS; look += 1) {
+      view.surface.park(sheet);
+      await view.mainFrame.evaluate(PICTURES_LOADED);
+      await view.mainFrame.evaluate(SETTLED);
+      const reached = Number(await view.mainFrame.evaluate(PAGE_HEIGHT));
+      if (reached <= sheet.height || sheet.height === LONGEST_PX) break;
+      sheet.height = Math.min(reached, LONGEST_PX);
+    }
+    return view.printToPdf(sheet);
+  });
 }

@@ -22,7 +22,7 @@ const START_TIMEOUT_MS = 30_000;
 /** The browser of the pictures stays for the next ones. */
 const IDLE_MS = 30_000;
 /** A page may move as it opens, and is pictured at rest. */
-const SETTLED = `${REMOVE_CONTROLS} Promise.race([
+export const SETTLED = `${REMOVE_CONTROLS} Promise.race([
   document.fonts.ready.then(() => Promise.all(document.getAnimations()
     .filter((each) => Number.isFinite(each.effect?.getComputedTiming().endTime)).map((each) => each.finished.catch(() => {})))),
   new Promise((resolve) => setTimeout(resolve, 600)),
