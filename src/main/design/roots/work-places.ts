@@ -49,6 +49,9 @@ export interface WorkPlacesDependencies {
   now?: () => number;
 }
 
+/** A project on another machine, or one that is gone. */
+export class NoWorkRoot extends Error {}
+
 /** Finding out whether a worktree is sound asks git. */
 const MANAGED_ROOTS_MS = 15_000;
 
@@ -127,7 +130,7 @@ export class WorkPlaces {
     const workspace =
       threadId &&
       threadWorkspaceDirectory({ projectId, id: threadId, ...(assistantId !== undefined && { assistantId }) });
-    if (!workspace) throw new Error(`Project ${projectId} has no local filesystem root`);
+    if (!workspace) throw new NoWorkRoot(`Project ${projectId} has no local filesystem root`);
     return {
       path: join(this.#deps.configRoot, workspace),
       appOwned: true,

@@ -13,7 +13,12 @@ import { openDesignPreview } from '../preview/design-preview.ts';
 import type { ShownWork } from '../records/design-repo.ts';
 import { holdsWorkOfKind, readCompositionManifest } from '../roots/work-folders.ts';
 import { listAuthoredWork } from '../roots/work-listing.ts';
-import type { AuthoredWorkPlacement, AuthoredWorkScope, WorkOwner } from '../roots/work-places.ts';
+import {
+  type AuthoredWorkPlacement,
+  type AuthoredWorkScope,
+  NoWorkRoot,
+  type WorkOwner,
+} from '../roots/work-places.ts';
 import type { Studio } from '../studio.ts';
 import type { PreviewTargetRegistry } from './preview-target-registry.ts';
 
@@ -85,8 +90,8 @@ export class WorkSessions {
   }
 
   async stateFor(projectId: string, threadId: string): Promise<WorkBoardState> {
-    const { places, designs, workRoots } = this.#studio;
-    const root = await places.authoredWorkRoot({ projectId, threadId }).catch(() => undefined);
+    const { designs, workRoots } = this.#studio;
+    const root = await this.#rootOf({ projectId, threadId });
     if (!root) {
       const folder = DEFAULT_WORK_ROOTS.design;
       const empty = { active: false, current: null, items: [], defaultDirectory: folder, root: folder };
@@ -111,7 +116,7 @@ export class WorkSessions {
 
   async projectWork(projectId: string, threadId?: string): Promise<ProjectWork> {
     const owner = { projectId, threadId };
-    const root = await this.#studio.places.authoredWorkRoot(owner).catch(() => undefined);
+    const root = await this.#rootOf(owner);
     const [design = [], video = []] = root ? await this.#list(owner, root, ['design', 'video']) : [];
     const { workRoots, designs } = this.#studio;
     // Many conversations have a folder of one name.
@@ -210,6 +215,13 @@ export class WorkSessions {
       lists.push(entries.map((entry) => ({ ...entry, creatorThreadId: creators.get(entry.directory) ?? null })));
     }
     return lists;
+  }
+
+  async #rootOf(owner: WorkOwner): Promise<AuthoredWorkScope | undefined> {
+    return this.#studio.places.authoredWorkRoot(owner).catch((error: unknown) => {
+      if (error instanceof NoWorkRoot) return undefined;
+      throw error;
+    });
   }
 
   #thread(threadId: string): Thread | undefined {

@@ -280,6 +280,11 @@ test("while a project's folder is away, none of its designs counts as gone", asy
   await expect(remove()).rejects.toThrow('The folder of the project is not there');
   renameSync(away, shop);
   expect(await look()).toMatchObject([{ directory, missing: false }]);
+
+  const failed = { ok: false, rows: [], error: 'The disk fails' } as const;
+  vi.spyOn(it.studio.core.database, 'queryViaWorker').mockResolvedValueOnce(failed as never);
+  await expect(look()).rejects.toThrow('The disk fails');
+  expect((await it.sessions.projectWork('elsewhere')).design).toEqual([]);
 });
 
 test('a renamed design keeps its history, its arrangement, its group and its thread, whose agent is told once', async () => {
