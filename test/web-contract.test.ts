@@ -632,6 +632,17 @@ describe('the web on Chromium', () =>
         const kept = next<void>(session.cookies.onChanged);
         await mainFrame.evaluate('document.cookie = "kept=yes"');
         await kept;
+        site.routes['/slow.bin'] = (_request, response) =>
+          void response.writeHead(200, { 'content-type': 'application/octet-stream' }).write(FILE);
+        const began = next<Download>((listener) =>
+          session.onDownload((download) => {
+            download.saveTo(join(bench().folder, 'slow'));
+            listener(download);
+          }),
+        );
+        await navigation.load(at('/slow.bin')).catch(() => {});
+        const download = await began;
+        await expect.poll(() => download.receivedBytes).toBeGreaterThan(0);
         const lost = next(view.onGone);
         process.kill(
           Number(
@@ -644,6 +655,7 @@ describe('the web on Chromium', () =>
         expect(await lost).toEqual({ reason: 'killed', exitCode: 9 });
         await reloaded();
         expect(await mainFrame.evaluate('document.cookie')).toContain('kept=yes');
+        expect(existsSync(download.partialPath), 'what was downloaded').toBe(true);
       });
     },
   ));

@@ -1,4 +1,3 @@
-import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Dialogs } from '../../dialogs.ts';
 import { Signal } from '../../signal.ts';
@@ -24,7 +23,6 @@ export class JarDownloads {
     this.#process = process;
     this.#folder = folder;
     this.#dialogs = dialogs;
-    rmSync(folder, { recursive: true, force: true });
     const { root } = process;
     root.tell('Browser.setDownloadBehavior', { behavior: 'allowAndName', downloadPath: folder, eventsEnabled: true });
     root.on('Browser.downloadWillBegin', (event) => this.#begin(event));

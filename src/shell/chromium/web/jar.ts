@@ -73,8 +73,10 @@ export class Jar implements WebSession {
   readonly #profile: string;
   /** What the shell itself downloads gathers there. */
   readonly #fetched: string;
+  /** And what its processes do. One that was killed leaves its part of a download to whoever goes on with it. */
+  readonly #incoming: string;
   /** Nobody knows what an earlier run has left there. */
-  readonly #swept: Promise<void>;
+  readonly #swept: Promise<unknown>;
   readonly #views = new Set<ChromiumView>();
   #run: Promise<JarRun> | undefined;
   #stopped: Promise<void> = Promise.resolve();
@@ -93,7 +95,9 @@ export class Jar implements WebSession {
     this.storagePath = isTemporary ? undefined : profile;
     this.#profile = profile;
     this.#fetched = join(profile, 'Fetched');
-    this.#swept = rm(this.#fetched, { recursive: true, force: true }).catch(() => {});
+    this.#incoming = join(profile, 'Incoming');
+    const folders = [this.#fetched, this.#incoming];
+    this.#swept = Promise.allSettled(folders.map((folder) => rm(folder, { recursive: true, force: true })));
     this.services = services;
   }
 
@@ -242,12 +246,13 @@ export class Jar implements WebSession {
   }
 
   async #start(isCurrent: () => boolean): Promise<JarRun> {
+    await this.#swept;
     const process = new JarProcess(this.services, this.#profile);
     const run: JarRun = {
       process,
       clipboard: new JarClipboard(process),
       permissions: new JarPermissions(process.root, () => this.#policy),
-      downloads: new JarDownloads(process, join(this.#profile, 'Incoming'), this.services.dialogs),
+      downloads: new JarDownloads(process, this.#incoming, this.services.dialogs),
     };
     this.#listen(run);
     try {
