@@ -48,10 +48,11 @@ test('what the first opener knows no program for, the next one may open', async 
 
 test('an opened program goes on when its opener has ended, and can still write', async () => {
   const { env, calls } = install(['gio']);
-  const opener = `#!/bin/sh\n(/bin/sleep 0.3; echo warning && echo works >> ${env['PATH']}/calls) &\n`;
-  writeFileSync(join(env['PATH'] ?? '', 'gio'), opener);
+  const bin = env['PATH'] ?? '';
+  const viewer = `until [ -e ${bin}/go ]; do /bin/sleep 0.05; done; echo warning && echo works >> ${bin}/calls`;
+  writeFileSync(join(bin, 'gio'), `#!/bin/sh\n(${viewer}) &\n`);
   await createExternal({ env, platform: 'linux' }).open('/home/me');
-  expect(calls()).toBe('');
+  writeFileSync(join(bin, 'go'), '');
   await expect.poll(calls).toBe('works\n');
 });
 
