@@ -32,8 +32,7 @@ export class X11Clipboard implements Clipboard {
   }
 
   async writeFiles(paths: readonly string[], text: string): Promise<void> {
-    this.#offer ??= this.#connect();
-    const { client, window, selection } = await this.#offer;
+    const { client, window, selection } = await this.#reach();
     const addresses = paths.map((path) => pathToFileURL(path).href);
     const formats = new Map(TEXT_TYPES.map((type) => [type, text]));
     if (addresses.length > 0) {
@@ -53,9 +52,17 @@ export class X11Clipboard implements Clipboard {
   }
 
   async readImage(): Promise<Uint8Array | undefined> {
-    this.#offer ??= this.#connect();
-    const offer = await this.#offer;
+    const offer = await this.#reach();
     return await paste(offer, await atomOf(offer.client, 'image/png'));
+  }
+
+  /** A server that has no room for another program may have it later. */
+  #reach(): Promise<Offer> {
+    this.#offer ??= this.#connect().catch((error: unknown) => {
+      this.#offer = undefined;
+      throw error;
+    });
+    return this.#offer;
   }
 
   async #connect(): Promise<Offer> {

@@ -94,19 +94,25 @@ export class X11Shortcuts implements GlobalShortcuts {
   }
 
   #connect(): Promise<XDisplay> {
-    this.#connection ??= connectX(this.#display, () => {
+    this.#connection ??= this.#open().catch((error: unknown) => {
       this.#connection = undefined;
-      this.#bound.clear();
-    }).then((display) => {
-      display.client.on('event', ({ name, keycode, buttons = 0 }) => {
-        const modifiers = buttons & (SHIFT | CONTROL | ALT | SUPER);
-        if (name !== 'KeyPress') return;
-        for (const bound of this.#bound.values())
-          if (bound.keycode === keycode && bound.modifiers === modifiers) bound.run();
-      });
-      return display;
+      throw error;
     });
     return this.#connection;
+  }
+
+  async #open(): Promise<XDisplay> {
+    const display = await connectX(this.#display, () => {
+      this.#connection = undefined;
+      this.#bound.clear();
+    });
+    display.client.on('event', ({ name, keycode, buttons = 0 }) => {
+      const modifiers = buttons & (SHIFT | CONTROL | ALT | SUPER);
+      if (name !== 'KeyPress') return;
+      for (const bound of this.#bound.values())
+        if (bound.keycode === keycode && bound.modifiers === modifiers) bound.run();
+    });
+    return display;
   }
 }
 
