@@ -245,6 +245,8 @@ interface StartState {
   turnStreamReads: KeyedQueue;
   /** By thread: what its work waits for is found out and written down by one after the other. */
   workReviews: KeyedQueue;
+  /** Threads whose look a full disk has refused, until they are looked at again. */
+  reviewsPutOff: Set<string>;
   /** Writes that wait for room on a full disk, with their sessions. A quit would lose what they hold. */
   unsavedAnswers: Map<symbol, string>;
   pendingStreamBroadcasts: Map<string, StreamSlot>;
@@ -343,6 +345,7 @@ export function createEngineState(services: EngineServices): EngineState {
     turnStreamCache: new Map(),
     turnStreamReads: new KeyedQueue(),
     workReviews: new KeyedQueue(),
+    reviewsPutOff: new Set(),
     unsavedAnswers: new Map(),
     pendingStreamBroadcasts: new Map(),
     unwrittenStreamLines: new Set(),

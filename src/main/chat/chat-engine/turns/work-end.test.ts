@@ -232,3 +232,19 @@ test('others hear that work could not begin once whoever handed it out has taken
   );
   await expect.poll(() => told).toEqual(['taken back', 'failed']);
 });
+
+test('a full disk leaves no thread waiting for somebody who is through', async () => {
+  await using it = await testEngine([new ScriptedDriver()]);
+  const { threadManager } = it.engine;
+  await it.createThread('lead');
+  await threadManager.setStatus(TEST_PROJECT, 'lead', 'completed', { waitsFor: 'agents' });
+  const full = Object.assign(new Error('database or disk is full'), { errcode: 13 });
+  vi.spyOn(threadManager, 'setWorkLeft').mockRejectedValueOnce(full).mockRejectedValueOnce(full);
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  await Promise.all([reviewWork(it.engine, 'lead'), reviewWork(it.engine, 'lead')]);
+  expect(threadManager.findThread('lead')?.waitsFor).toBe('agents');
+  vi.runOnlyPendingTimers();
+  vi.useRealTimers();
+  await expect.poll(() => threadManager.findThread('lead')?.waitsFor).toBeUndefined();
+  expect(threadManager.setWorkLeft).toHaveBeenCalledTimes(3);
+});

@@ -9,8 +9,10 @@ import { hasUsedUpTries } from '../../../../lib/workspace/thread-tries.ts';
 import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
 import { AssignmentRepo } from '../../../database/repositories/assignment-repo.ts';
 import { HAS_WORK_LEFT } from '../../../database/repositories/thread-repo-queries.ts';
+import { mayPass } from '../../../database/sqlite-errors.ts';
 import type { SetStatusOptions } from '../../../threads/thread-status-service.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { tryLater } from '../lifecycle/try-later.ts';
 import { INTERRUPTED_SUBAGENT_ERROR, settleInterruptedSubagents } from '../messages/interrupted-subagents.ts';
 import { pawnCardId } from '../subagents/pawn-threads.ts';
 import { isDue } from './foreign-turns.ts';
@@ -184,6 +186,13 @@ async function review(host: ChatEngine, threadId: string): Promise<void> {
     if (done) void tellWorkDone(host, done);
   } catch (error) {
     host.log.error('What a thread waits for could not be told:', { threadId }, error);
+    const { reviewsPutOff } = host.state;
+    if (!mayPass(error) || reviewsPutOff.has(threadId)) return;
+    reviewsPutOff.add(threadId);
+    tryLater(host, () => {
+      reviewsPutOff.delete(threadId);
+      void reviewWork(host, threadId);
+    });
   }
 }
 
