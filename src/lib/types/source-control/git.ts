@@ -36,7 +36,7 @@ export interface GitStatus {
   conflicted: string[];
   ahead: number;
   behind: number;
-  /** How git is set up to pull, where both sides have commits. Absent where nobody has set it. */
+  /** How git is set up to pull from the upstream. Absent where nobody has set it. */
   pullsBy?: PullConfiguration;
   prResolveSession: PrResolveSession | null;
   /** The message that git has prepared for the commit that ends an open merge, cherry-pick or revert. */

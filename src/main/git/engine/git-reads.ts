@@ -54,18 +54,19 @@ export async function firstExistingRef(git: GitClient, ...refs: string[]): Promi
   return undefined;
 }
 
-/** Undefined where neither the branch, the repository nor the user has set it. */
+/** By branch; undefined where neither for that, the repository nor the user it is set. */
 export async function readPullConfiguration(
   git: GitClient,
-  branch: string | null,
-): Promise<PullConfiguration | undefined> {
-  const [own, usual] = await Promise.all(
-    [`branch.${branch}.rebase`, 'pull.rebase'].map((key) => git.ask('config', '--get', key)),
-  );
-  const value = own || usual;
-  if (!value) return undefined;
-  if (/^(false|no|off|0)$/i.test(value)) return 'merge';
-  return /^m(erges)?$/.test(value) ? 'rebase-merges' : 'rebase';
+): Promise<(branch: string | null) => PullConfiguration | undefined> {
+  const listed = await git.ask('config', '-z', '--get-regexp', String.raw`^(pull|branch\..*)\.rebase$`);
+  // Of several, the last one counts.
+  const values = new Map(Array.from(listed.matchAll(/([^\n\0]+)\n([^\0]*)\0/g), ([, key, value]) => [key, value]));
+  return (branch) => {
+    const value = values.get(`branch.${branch}.rebase`) || values.get('pull.rebase');
+    if (!value) return undefined;
+    if (/^(false|no|off|0)$/i.test(value)) return 'merge';
+    return /^m(erges)?$/.test(value) ? 'rebase-merges' : 'rebase';
+  };
 }
 
 export async function commitOf(git: GitClient, revision: string): Promise<string | undefined> {

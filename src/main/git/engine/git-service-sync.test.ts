@@ -80,7 +80,7 @@ test.each(['asked for', 'set up'])('a rebase that is %s takes along a commit tha
   expect(repo.git('rev-parse', 'HEAD:inner')).toBe(moved);
 });
 
-test('where both sides have commits, the status tells how git is set up to pull, and a rebase keeps to it', async () => {
+test('the status tells how git is set up to pull, and a rebase keeps to it', async () => {
   using place = repositories();
   const { repo, at } = place;
   repo.commit('Start', { a: '1' });
@@ -91,8 +91,8 @@ test('where both sides have commits, the status tells how git is set up to pull,
   repo.commit('Topic', { c: '1' });
   repo.git('switch', '-q', 'main');
   repo.git('merge', '-q', '--no-ff', '-m', 'Joined', 'topic');
-  await git.fetch(repo.path);
   const seen = async () => (await git.getStatus(repo.path)).pullsBy;
+  expect(await seen()).toBeUndefined();
   repo.git('config', 'pull.rebase', 'false');
   expect(await seen()).toBe('merge');
   repo.git('config', 'branch.main.rebase', 'true');

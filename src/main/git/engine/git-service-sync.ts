@@ -139,7 +139,7 @@ async function lookAhead(git: GitClient, rebases: boolean, ...source: string[]):
 }
 
 const pullConfigurationHere = async (git: GitClient) =>
-  readPullConfiguration(git, await git.ask('branch', '--show-current'));
+  (await readPullConfiguration(git))(await git.ask('branch', '--show-current'));
 
 const upstreamOf = (git: GitClient): Promise<string> => git.ask('rev-parse', '--symbolic-full-name', '@{upstream}');
 

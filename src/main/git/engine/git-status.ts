@@ -25,9 +25,10 @@ const STATUS_OF_LETTER: Readonly<Record<string, GitChangeStatus>> = {
 };
 
 export async function readStatus(git: GitClient): Promise<GitStatus> {
-  const [output, gitDirectory] = await Promise.all([
+  const [output, gitDirectory, configured] = await Promise.all([
     git.read('status', '--porcelain=v1', '--branch', '--untracked-files=all', '-z'),
     gitDirPath(git),
+    readPullConfiguration(git),
   ]);
   const [head = '', ...entries] = output.split('\0');
   const { branch, upstream, ahead, behind } = parseBranchLine(head);
@@ -37,7 +38,7 @@ export async function readStatus(git: GitClient): Promise<GitStatus> {
     changes.filter((change) => change.status !== 'conflicted' && isCounted(change)).length;
   const conflictState = await detectConflictState(gitDirectory);
   const underWay = await detectTerminalWork(gitDirectory, conflictState);
-  const pullsBy = ahead > 0 && behind > 0 && (await readPullConfiguration(git, branch));
+  const pullsBy = upstream && configured(branch);
   return {
     repositoryRoot: git.directory,
     branch,
