@@ -32,7 +32,7 @@ test('a thread that leaves its own files says which changes stay there', async (
       branch: 'own',
       changes: [{ path: 'a', staged: true }, { path: 'a' }, { path: 'b' }],
     },
-    main: { repositoryRoot: '/p', branch: 'main', changes: [{ path: 'c' }] },
+    main: { repositoryRoot: '/p', branch: 'main', changes: [{ path: '.gitignore' }] },
   };
   const api = {
     on: () => () => {},
@@ -51,6 +51,8 @@ test('a thread that leaves its own files says which changes stay there', async (
   expect(notices.list.get()).toMatchObject([
     { message: '“Books” works elsewhere now. 2 files not committed yet stayed on own.', details: 'a\nb' },
   ]);
+  await threads.moveToScope(begun, 'own');
+  expect(notices.list.get()).toEqual([]);
 });
 
 test('a list that was read before a thread changed does not undo the change', async () => {

@@ -459,10 +459,15 @@ export class Threads {
         return api.invoke('git:status', projectId, rest[0]).catch(() => undefined);
       }),
     );
-    const files = [...new Set(left?.changes.map(({ path }) => path))];
+    // What was said of an earlier move is over.
+    const id = `left-files-${after.id}`;
+    this.#notices.dismiss(id);
+    // The app itself adds a line to the list of ignored files.
+    const files = [...new Set(left?.changes.map(({ path }) => path))].filter((path) => path !== '.gitignore');
     if (!left || files.length === 0 || left.repositoryRoot === here?.repositoryRoot) return;
     const place = left.detached ? left.repositoryRoot : left.branch;
     this.#notices.add({
+      id,
       kind: 'info',
       message: `“${after.title}” works elsewhere now. ${count(files.length, 'file', 'files')} not committed yet stayed on ${place}.`,
       details: files.join('\n'),
