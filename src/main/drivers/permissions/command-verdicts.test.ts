@@ -329,6 +329,8 @@ describe('at Auto Review, the user is asked before', () => {
     'python3 tools/clear.py',
     'git tidy',
     'git bisect run ./wipe.sh',
+    "git rebase -x 'date > ~/notes.md' main",
+    "watch -n9 'date > ~/notes.md'",
     'git config core.hooksPath hooks',
     'GIT_EDITOR=./wipe.sh git commit',
     'NODE_OPTIONS="--require ./tools/clean.js" npm test',

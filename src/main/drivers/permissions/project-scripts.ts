@@ -203,7 +203,8 @@ function textsIn({ words, folder, segment, later: [next] }: Step, { files, writt
   const isTestName = (at: number): boolean => tests >= 0 && tests < at && CHOOSES_TESTS.test(words[at - 1] ?? '');
   const texts = TAKES_TEXTS.test(words[0] ?? '')
     ? []
-    : words.filter((word, at) => at > 0 && /[\s(]/.test(word) && !isTestName(at));
+    : // As a whole command for `watch`, it stands in the place of the program.
+      words.filter((word, at) => (at > 0 ? /[\s(]/ : /\s/).test(word) && !isTestName(at));
   const taken = RUNS_TAKEN.test(words[0] ?? '')
     ? Array.from(segment.text.matchAll(TAKEN_FILE), ([, name = '']) => name)
     : [];
@@ -259,7 +260,10 @@ function removedByScript(
   ];
   for (const script of scripts) {
     const key = `${script.folder}\n${script.text}`;
-    const isOwn = own.includes(script.text) || (script.file !== undefined && reader.isAgentsOwn(script.file));
+    const isOwn =
+      own.includes(script.text) ||
+      // As in `git rebase -x "…"`.
+      (script.file === undefined ? words.join(' ').includes(script.text) : reader.isAgentsOwn(script.file));
     const origin = isOwn ? by : 'script';
     if (reader.seen.has(key) || (origin === 'script' && reader.seen.size >= MAX_SCRIPTS)) continue;
     reader.seen.add(key).add(script.whole ?? key);
