@@ -112,6 +112,8 @@ const RUNS_UNREAD = compiled([
   String.raw`(?<![\w.])(?:eval|exec)\b[^\n]{0,200}?(?:\b(?:fromhex|b64decode|atob|unhexlify)\(|["'](?:base64|hex)["']|\bpack\()`,
   String.raw`(?<![\w.])(?:eval|exec)\([^\n]{0,200}?\b(?:urlopen|(?:requests|httpx)\.get)\(`,
   String.raw`\bfetch\([^\n]{0,1000}\beval\b`,
+  String.raw`\b(?:iex|invoke-expression)\b[^\n]{0,200}\bdownloadstring\b`,
+  String.raw`\b(?:powershell|pwsh)(?:\.exe)?\s${REST}(?<=\s)-e(?:c|nc|ncodedcommand)?\s`,
   // An editor that nobody sees does whatever its own commands say.
   begins(String.raw`(?:n?vim?|ex)\s${REST}(?<=\s)-\w{0,4}s\b`),
   // A shell for another machine.

@@ -25,7 +25,11 @@ export function harmIn(words: readonly string[]): Harm | undefined {
   for (const at of programs) {
     const own = words.slice(at + 1);
     const name = programName(words[at]);
-    const rules = [...(PROGRAMS.get(name) ?? []), ...(HANDLES_TEXT.test(name) ? [] : (PROGRAMS.get('*') ?? []))];
+    // Windows knows a program by any letters.
+    const rules = [
+      ...(PROGRAMS.get(name) ?? PROGRAMS.get(name.toLowerCase()) ?? []),
+      ...(HANDLES_TEXT.test(name) ? [] : (PROGRAMS.get('*') ?? [])),
+    ];
     const rule = rules.find((each) => holds(each, own));
     if (rule !== undefined) return rule.harm;
   }
