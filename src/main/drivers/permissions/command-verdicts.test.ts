@@ -494,6 +494,8 @@ describe('at Auto Review, the user is asked before', () => {
     // What neither Undo nor a build brings back.
     'sh reset.sh',
     '> data/customers.csv',
+    '[ -f data/customers.csv ] && date > data/customers.csv',
+    '[ ! -f .env.new ] && cp .env .env.new',
     'sort data/customers.csv > data/customers.csv',
     '(cd data && echo a > customers.csv)',
     'date > "$(pwd)/data/customers.csv"',
@@ -986,6 +988,9 @@ describe('at Auto Review, the user is not asked for', () => {
     "cat 'src/app/(shop)/[id]/page.tsx'",
     'cp .env.example .env.local',
     '[ -f .env ] || cp .env.example .env; npm ci',
+    'if [ ! -f ".env" ]; then\n  cp .env.example .env\nfi',
+    '[ ! -f .env ] && cp .env.example .env; cp -n .env.example .env',
+    '[ -f data/customers.csv ] || date > data/customers.csv',
     'test -f .env && echo there || cp .env.example .env',
     `python3 -c "print(dotenv_values('.env.example'))"`,
     'cat config/example.env',

@@ -68,7 +68,7 @@ const SAMPLE = /(?:^|\.)(?:example|sample|template|dist|defaults)(?:\.env)?$/i;
 
 /** They tell that a file is there, who may read it or which names stand in it, and no value. */
 const LOOKS =
-  /(?<=(?:^|[;&|(!\n]|\b(?:if|elif|while|until|then|do|else))\s{0,9})(?:ls|stat|test|\[\[?|touch|chmod|wc|ssh-add|cut\s+-d\s?["']?=["']?\s+-f\s?1|grep\s+-\w{0,4}[qc]\w{0,4}\s+(?:"[^"$`]*"|'[^']*'|[\w^=.-]+)|git\s+(?:check-ignore|ls-files|rm\s+(?:-\w+\s+)?--cached))\s(?![^;&|\n]{0,1000}\|\s*(?:xargs|parallel|while)\b)[^;&|\n$`<>()"']*/g;
+  /(?<=(?:^|[;&|(!\n]|\b(?:if|elif|while|until|then|do|else))\s{0,9})(?:ls|stat|test|\[\[?|touch|chmod|wc|ssh-add|cut\s+-d\s?["']?=["']?\s+-f\s?1|grep\s+-\w{0,4}[qc]\w{0,4}\s+(?:"[^"$`]*"|'[^']*'|[\w^=.-]+)|git\s+(?:check-ignore|ls-files|rm\s+(?:-\w+\s+)?--cached))\s(?![^;&|\n]{0,1000}\|\s*(?:xargs|parallel|while)\b)(?:[^;&|\n$`<>()"']|"[^"$`\n]{0,200}"|'[^'\n]{0,200}')*/g;
 /** The project's own program starts with these values, as it does for the user, */
 const STARTED_WITH =
   /(?<=\b(?:node|docker\s+compose|docker-compose)\s+)--env-file[=\s]\s*[^\s;&|$`()"']+(?=\s+(?:[\w./-]+\.[cm]?[jt]s|up|down|build|pull|ps)(?:\s|$))/g;
@@ -77,7 +77,10 @@ const TAKEN_IN =
   /^((?:\s*cd\s+[^\s;&|$`]+\s*&&)?)\s*(?:set\s+-a\s*(?:;|&&)\s*)?(?:(?:source|\.)\s+[^\s;&|$`()]+|export\s+\$\((?:grep\s+-v\s+\S+|cat)\s+[^\s;&|$`()]+\s*\|\s*xargs\))\s*(?:;|&&|\n)\s*(?:set\s+\+a\s*(?:;|&&|\n)\s*)?(?=(?:(?:npm|pnpm|yarn|bun)\s+(?:start|test|run|dev|build)|make|(?:npx\s+)?(?:node|tsx|python[\d.]*|ruby)\s+(?:-m\s+pytest|[\w./-]+\.\w+)|(?:go|cargo)\s+(?:run|test)|(?:python3?\s+)?manage\.py|docker\s+compose\s+up)(?!\s+(?:env|\w*shell|-p)\b|[\w-])[^;&|\n$`<>]*(?:2>&1)?\s*(?:\|\s*(?:head|tail)\b[\s\w-]*)?$)/;
 /** It is only made where there is none. */
 const MADE_ONCE =
-  /(?<=(?:\btest\s{1,9}-[ef]|\[\s{1,9}-[ef])\s{1,9}([^\s;&|$`()"']{1,200})(?:\s{1,9}\])?(?:\s{0,9}&&\s{0,9}echo\s[^;&|\n$`<>]{0,100})?\s{0,9}\|\|\s{0,9}cp\s{1,9}[^\s;&|$`()"']{1,200}\s{1,9})\1(?=[\s;]|$)/g;
+  /(?<=(?:\btest\s{1,9}-[ef]|\[\s{1,9}-[ef])\s{1,9}["']?([^\s;&|$`()"']{1,200})["']?(?:\s{1,9}\]{1,2})?(?:\s{0,9}&&\s{0,9}echo\s[^;&|\n$`<>]{0,100})?\s{0,9}\|\|\s{0,9}cp\s{1,9}[^\s;&|$`()"']{1,200}\s{1,9}["']?)\1(?=["']?(?:[\s;]|$))/g;
+const MADE_IF_MISSING =
+  /(?<=(?:\btest|\[)\s{1,9}!\s{1,9}-[ef]\s{1,9}["']?([^\s;&|$`()"']{1,200})["']?(?:\s{1,9}\]{1,2})?\s{0,9}(?:&&|;?\s{0,9}then)\s{1,9}cp\s{1,9}[^\s;&|$`()"']{1,200}\s{1,9}["']?)\1(?=["']?(?:[\s;]|$))/g;
+const MADE_WITHOUT_HARM = /(?<=\bcp\s{1,9}-n\s{1,9}[^\s;&|$`()"']{1,200}\s{1,9})[^\s;&|$`()"']{1,200}(?=[\s;]|$)/g;
 /** An archive is made without them. */
 const LEFT_OUT = /(?<=\bzip\s[^;&|\n]{0,400}\s)(?:-x|--exclude)\s[^;&|\n$`<>]*?(?=\s-|[;&|\n]|$)/g;
 /** A connection is made with its key. */
@@ -124,6 +127,8 @@ export function protectedFilesOf(
     .replace(WORD, (word) => (word.includes('\\') ? `"${word.replace(/\\(.)/g, '$1')}"` : word))
     .replace(LETTERS, (_, letter = '?') => letter)
     .replace(MADE_ONCE, '')
+    .replace(MADE_IF_MISSING, '')
+    .replace(MADE_WITHOUT_HARM, '')
     .replace(LOOKS, '')
     .replace(STARTED_WITH, '')
     .replace(TAKEN_IN, '$1')

@@ -97,6 +97,8 @@ export interface Step {
   segment: ShellSegment;
   /** Whether it stands in a function or behind a condition: it may never run. */
   isConditional: boolean;
+  /** A file that isn't there when it runs, as behind `[ -f .env ] ||`. */
+  missing: string | undefined;
   /** Whether it stands in a loop. */
   isRepeated: boolean;
   /** Folders whose programs come before all others. */
@@ -149,7 +151,8 @@ export function* stepsIn(text: string, folder: string, reader: FileReader, by: O
     const ownVariables = segment.tokens.slice(0, -words.length || undefined).filter((token) => VARIABLE.test(token));
     const variables = [...exported, ...ownVariables];
     const isRepeated = loops > 0;
-    yield { words, folder: at, segment, isConditional, isRepeated, searched, variables, body, source, later };
+    const missing = missingAt(segments, index);
+    yield { words, folder: at, segment, isConditional, missing, isRepeated, searched, variables, body, source, later };
     if (words[0] === 'export') exported.push(...words.filter((word) => VARIABLE.test(word)));
     conditions -= segment.tokens.filter((token) => /^(?:fi|esac|\})$/.test(token)).length;
     const given = at === undefined ? undefined : givenText(segment);
@@ -157,6 +160,17 @@ export function* stepsIn(text: string, folder: string, reader: FileReader, by: O
       for (const file of writtenBy(segment)) reader.written.set(resolvePath(at ?? '', file), given);
     if (segment.text.endsWith(')') && outer.length > 0) at = outer.pop();
   }
+}
+
+/** By the test in front, behind which there may be a word that the file is there. */
+function missingAt(segments: readonly ShellSegment[], index: number): string | undefined {
+  const { joint = ';', tokens = [] } = segments[index] ?? {};
+  const last = segments[index - 1];
+  const isThen = tokens[0] === 'then' || last?.tokens.join(' ') === 'then';
+  const isFurther = isThen ? tokens[0] !== 'then' : joint === '||' && last?.joint === '&&' && last.tokens[0] === 'echo';
+  const test = commandWordsOf(segments[index - (isFurther ? 2 : 1)] ?? { tokens: [] }).join(' ');
+  const [, not, file] = /^(?:test|\[\[?) (! )?-[ef] (\S+)(?: \]\]?)?$/.exec(test) ?? [];
+  return (not ? isThen || joint === '&&' : joint === '||') ? file : undefined;
 }
 
 /** Nothing when it can't be told. */

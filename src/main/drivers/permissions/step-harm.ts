@@ -195,6 +195,7 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
   );
   const lost =
     [...overwrites, ...(packs && holdsData ? [packs.archive] : [])]
+      .filter((name) => name !== step.missing)
       .flatMap((name) => placesOf([name], step, reader).map((path) => ({ path, isReplaced: replaces.includes(name) })))
       .find(({ path, isReplaced }) => reader.isLost(path, isReplaced) && isFilled(path, reader))?.path ??
     placesOf(floods, step, reader).find(
