@@ -491,7 +491,7 @@ async function wholeTurn(
     const parts = partsOf(turn.parts);
     const older = await read({ beforeId: parts[0]?.id });
     // Another turn has begun meanwhile.
-    if (!isRecord(older) || Number(older.start) >= Number(turn.start)) break;
+    if (!isRecord(older) || !(Number(older.start) < Number(turn.start))) break;
     turn = {
       ...turn,
       start: older.start,
