@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -13,6 +22,10 @@ import {
   videoCaptureUrl,
 } from '../src/lib/design/composition-scripts.ts';
 import type { DesignExportFormat } from '../src/lib/types/design.ts';
+import { describeVideoProjectManifest } from '../src/lib/design/composition-manifest.ts';
+import { validateVideoStudio } from '../src/lib/video/studio-document.ts';
+import { exportFilm } from '../src/main/video/jobs/export-film.ts';
+import type { Video } from '../src/main/video/video.ts';
 import { withHiddenPage } from '../src/main/browser/views/hidden-page.ts';
 import { watchCanvasIn } from '../src/main/design/canvas/hung-canvas.ts';
 import { DirectoryPreviewService } from '../src/main/design/directory-preview-service.ts';
@@ -227,6 +240,35 @@ test('a film is pictured once it has drawn its second, however long its footage 
   const { dataUrl } = await new PagePhotographer(async () => web).take(videoCaptureUrl(`${url}index.html`, 0.5), 480);
   const { dominant } = await sharp(Buffer.from(dataUrl?.split(',')[1] ?? '', 'base64')).stats();
   expect(dominant.g).toBeGreaterThan(dominant.r);
+});
+
+test('an exported film shows what appears beside its canvas only later', async () => {
+  write('films/late', {
+    'index.html': `<!doctype html><body style="margin:0;background:#000"><canvas width="320" height="180"></canvas>
+      <h1 style="position:fixed;inset:0;margin:0;background:#fff;opacity:0">Soon</h1><script>
+      globalThis.tdlVideoCanvas = document.querySelector('canvas');
+      globalThis.tdlRenderFrame = async (seconds) => { document.querySelector('h1').style.opacity = seconds < 0.5 ? 0 : 1; };
+      </script>`,
+  });
+  const manifest = describeVideoProjectManifest({ width: 320, height: 180, fps: 10, duration: 1 });
+  const place = { path: root, appOwned: false, gitMode: false, assistantId: null };
+  const { files } = await exportFilm(
+    { studio: { web: async () => web }, core: { directoryPreviews: previews } } as unknown as Video,
+    {
+      placement: { root: place, absolute: join(root, 'films/late'), relative: 'films/late', display: 'films/late' },
+      folder: realpathSync(join(root, 'films/late')),
+    },
+    { document: validateVideoStudio({}), manifest, revision: '' },
+    { signal: new AbortController().signal, update: () => undefined },
+  );
+  const brightness = async (name: string) =>
+    (
+      await sharp(join(root, files.find((file) => file.endsWith(name)) ?? ''))
+        .greyscale()
+        .stats()
+    ).channels[0]?.mean;
+  expect(await brightness('opening.jpg')).toBeLessThan(50);
+  expect(await brightness('closing.jpg')).toBeGreaterThan(200);
 });
 
 test('the controls by which a screen opens something are found without a click', async () => {

@@ -20,7 +20,15 @@ import {
   type VideoExportExpectation,
 } from './check-export.ts';
 import { exportFolderOf, removeAbandonedExports, videoExportFile, workFolderName } from './export-files.ts';
-import { bounded, pictureArguments, prepareFrameSource, sendFrames } from './export-picture.ts';
+import {
+  bounded,
+  pictureArguments,
+  prepareCapture,
+  prepareFrameSource,
+  sendFrames,
+  ShownOutsideCanvas,
+  type VideoFrameSource,
+} from './export-picture.ts';
 import { mixSound, soundParts } from './export-sound.ts';
 
 const PARTITION = 'video-export';
@@ -65,30 +73,35 @@ export async function exportFilm(
         await requireEditablePage(view, document);
         // The user may have gone on since; picture and sound have to be of one edit.
         await bounded(view.mainFrame.evaluate(documentScript(document)), signal);
-        const source = await prepareFrameSource(view, manifest, signal);
-        const { input, output } = pictureArguments(source, manifest);
-        const audio = sound ? ['-i', sound, '-map', '0:v:0', '-map', '1:a:0', '-c:a', 'aac', '-b:a', '192k'] : [];
-        const program = await startVideoProcess(
-          [...input, ...audio, ...output, '-movflags', '+faststart', '-f', 'mp4', '-y', join(root, film)],
-          root,
-          signal,
-          { isFed: true },
-        );
-        program.child.stdout.resume();
-        try {
-          await sendFrames(view, source, manifest, frames, program, signal, (done) =>
-            update(0.05 + (0.85 * done) / frames, `Frame ${done} of ${frames}`),
+        const encode = async (source: VideoFrameSource): Promise<VideoFrameSource['kind']> => {
+          const { input, output } = pictureArguments(source, manifest);
+          const audio = sound ? ['-i', sound, '-map', '0:v:0', '-map', '1:a:0', '-c:a', 'aac', '-b:a', '192k'] : [];
+          const program = await startVideoProcess(
+            [...input, ...audio, ...output, '-movflags', '+faststart', '-f', 'mp4', '-y', join(root, film)],
+            root,
+            signal,
+            { isFed: true },
           );
-          await program.completion;
-        } catch (error) {
-          program.child.kill('SIGKILL');
-          // The program's own reason says more than that it no longer reads.
-          await program.completion.catch((reason: unknown) => {
-            if (!signal.aborted && reason instanceof Error && reason.message.includes('disk is full')) throw reason;
-          });
-          throw error;
-        }
-        return source.kind;
+          program.child.stdout.resume();
+          try {
+            await sendFrames(view, source, manifest, frames, program, signal, (done) =>
+              update(0.05 + (0.85 * done) / frames, `Frame ${done} of ${frames}`),
+            );
+            await program.completion;
+          } catch (error) {
+            program.child.kill('SIGKILL');
+            // The program's own reason says more than that it no longer reads.
+            await program.completion.catch((reason: unknown) => {
+              if (!signal.aborted && reason instanceof Error && reason.message.includes('disk is full')) throw reason;
+            });
+            throw error;
+          }
+          return source.kind;
+        };
+        return encode(await prepareFrameSource(view, manifest, signal)).catch(async (error: unknown) => {
+          if (!(error instanceof ShownOutsideCanvas)) throw error;
+          return encode(await prepareCapture(view, signal));
+        });
       }),
     );
 

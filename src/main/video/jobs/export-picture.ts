@@ -12,6 +12,9 @@ const CAPTURE_QUALITY = 95;
 
 export const videoExportEncoderSource = pageBundle('video-export-encoder');
 
+/** The page can't encode such a frame. */
+export class ShownOutsideCanvas extends Error {}
+
 /** How an export gets its frames. */
 export type VideoFrameSource = {
   /** `renderer`: the page encodes them itself. */
@@ -46,9 +49,15 @@ export async function prepareFrameSource(
   const answer = await bounded(view.mainFrame.evaluate(script), signal);
   const encoderGlobal = VIDEO_EXPORT_ENCODER_GLOBAL;
   if (isRecord(answer) && answer['ok'] === true) return { kind: 'renderer', width, height, encoderGlobal };
+  return prepareCapture(view, signal);
+}
+
+/** Whatever a page shows. */
+export async function prepareCapture(view: View, signal: AbortSignal): Promise<VideoFrameSource> {
   const { default: sharp } = await import('sharp');
   const picture = await sharp(await bounded(view.capture({ quality: CAPTURE_QUALITY }), signal)).metadata();
-  return { kind: 'capture', width: picture.width, height: picture.height, encoderGlobal };
+  const { width, height } = picture;
+  return { kind: 'capture', width, height, encoderGlobal: VIDEO_EXPORT_ENCODER_GLOBAL };
 }
 
 /** What ffmpeg reads from its input, and how it makes the film's picture of it. */
@@ -102,6 +111,7 @@ const encodedFrames: Send = async (view, { width, height, fps, background }, fra
   let done = 0;
   while (done < frames) {
     const answer = await ask(`encode(${done}, ${frames})`);
+    if (answer === null) throw new ShownOutsideCanvas();
     if (!isRecord(answer) || typeof answer['frames'] !== 'number' || !(answer['frames'] > 0))
       throw new Error('The composition page stopped encoding');
     await write(Buffer.from(String(answer['data']), 'base64'));

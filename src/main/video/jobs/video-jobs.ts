@@ -122,7 +122,7 @@ export class VideoJobs {
         update(progress, stage) {
           if (record.state !== 'running') return;
           const reached = Math.min(1, Math.max(0, progress));
-          if (reached > record.progress) deadline.refresh();
+          if (reached !== record.progress) deadline.refresh();
           record.progress = reached;
           record.stage = stage;
         },

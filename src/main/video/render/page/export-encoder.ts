@@ -101,8 +101,11 @@ page.tdlExportEncoder = {
     });
     encoder.configure(config);
   },
-  /** Draws and encodes frames from that one on, and answers how many with what they became, in Base64. */
-  async encode(first: number, end: number): Promise<{ frames: number; data: string }> {
+  /**
+   * Draws and encodes frames from that one on, and answers how many with what they became, in Base64. Null once something
+   * appears outside the canvas, such as a title.
+   */
+  async encode(first: number, end: number): Promise<{ frames: number; data: string } | null> {
     const context = surface.getContext('2d', { alpha: false });
     const canvas = page.tdlVideoCanvas;
     if (!encoder || !current || !context || !(canvas instanceof HTMLCanvasElement) || !page.tdlRenderFrame)
@@ -112,6 +115,7 @@ page.tdlExportEncoder = {
     let frame = first;
     while (frame < end && (frame === first || performance.now() < until)) {
       await page.tdlRenderFrame(frame / fps);
+      if (!isDrawnOnCanvas(current)) return null;
       context.fillStyle = background;
       context.fillRect(0, 0, surface.width, surface.height);
       context.drawImage(canvas, 0, 0);
