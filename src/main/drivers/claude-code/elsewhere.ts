@@ -11,9 +11,9 @@ import { mapAccountUsage } from './claude-usage.ts';
 
 /**
  * Reading commands pass there by themselves, unless one may be about a secret file. Nothing but the shell runs for it: an
- * answer of the app's takes a second.
+ * answer of the app's takes a second. A space in a pattern would end it, and may stand escaped in the command.
  */
-const SECRETS_HOOK = `IFS= read -r call; case "$call" in ${DEFAULT_PROTECTED_PATTERNS.map((pattern) => `*${pattern.replaceAll('**', '*')}*`).join('|')}) printf %s '${JSON.stringify(ASK)}';; esac`;
+const SECRETS_HOOK = `IFS= read -r call; case "$call" in ${DEFAULT_PROTECTED_PATTERNS.map((pattern) => `*${pattern.replaceAll(/\*\*| /g, '*')}*`).join('|')}) printf %s '${JSON.stringify(ASK)}';; esac`;
 const settingsWith = (forbidden: readonly string[]) => ({
   ...ASKING_SETTINGS,
   permissions: { ...ASKING_SETTINGS.permissions, deny: forbidden },
