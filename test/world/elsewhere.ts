@@ -23,7 +23,7 @@ export function reachMachine({ services: { chatEngine: engine } }: World): void 
   const { machine } = computer;
   const ask = (request: MachineRequest): Promise<unknown> => machine.ask(request, computer);
   const service = {
-    probe: async () => ({ platform: 'linux' }),
+    probe: async () => ({ platform: 'linux', inventory: [] }),
     workspace: async (_vantleId: string, { operation }: { operation: string }) => {
       if (operation === 'read') throw new Error('ENOENT: the project there has no settings of its own');
       return { programs: [], fingerprint: '' };
