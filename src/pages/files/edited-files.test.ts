@@ -157,8 +157,8 @@ test('what others write in other passages joins the text; of a passage that both
   expect([state()?.editor?.sliceDoc(), state()?.theirs, state()?.dirty]).toEqual([chosen, undefined, true]);
   expect([await files.save('a.txt', chosen), read()]).toEqual([true, chosen]);
 
-  // Emptied or half written, a file takes nothing of the text with it.
-  for (const broken of ['', '# The sea\n\nOn']) {
+  // Emptied, half written or cut short, a file takes nothing of the text with it.
+  for (const broken of ['', '# The sea\n\nOn', text('# The sea', 'One!', 'Two, th', '[The rest stays.]')]) {
     put(broken);
     write(`${chosen}\n\nSix.`);
     expect([await files.save('a.txt', `${chosen}\n\nSix.`), read()]).toEqual([false, broken]);

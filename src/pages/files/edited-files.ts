@@ -146,7 +146,11 @@ export class EditedFiles {
     }
     const isFoundAgain = began.content === UNKNOWN && began.revision === now.revision;
     const from = isFoundAgain ? now : began;
-    const { text, base, isWhole } = joinTexts(from.content, mine, now.content);
+    // Of a text that was emptied, is half written or was cut short, nobody wants what is missing to go from here, too.
+    const isCut = isLost && !isAnotherText(now.content, began.content);
+    const { text, base, isWhole } = isCut
+      ? { text: mine, base: from.content, isWhole: mine === now.content }
+      : joinTexts(from.content, mine, now.content);
     const shown = text === mine ? { editor, recovered } : this.#write(path, text, 'join');
     if (text !== mine) this.#joins.set(path, (this.#joins.get(path) ?? 0) + 1);
     const theirs = isWhole || !asks ? undefined : { ...now, offered: joinTexts(base, now.content, text).text };
