@@ -1,10 +1,70 @@
 import { basename } from 'node:path';
-import type { CheckpointFile, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
+import type { CheckpointChange, CheckpointFile, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import type { LeftFile } from '../../lib/types/turn-undo.ts';
 import type { RestoreStep } from '../git/project-restore.ts';
 
 /** Above this, nobody wrote it. */
 export const MAX_TEXT_BYTES = 4 * 1024 ** 2;
+
+/** Nobody moves and edits more files by hand. */
+export const MOST_EDITED = 200;
+
+/** Shorter texts are alike by chance. */
+const MIN_MOVED_CHARACTERS = 200;
+
+type ReadBlob = (hash: string) => Promise<Uint8Array | undefined>;
+
+/** Answers the lines of a text, which is read once. */
+function lineReader(read: ReadBlob): (file: CheckpointFile | undefined) => Promise<Set<string>> {
+  const texts = new Map<string, Promise<Set<string>>>();
+  return (file) => {
+    if (!file || file.binary || file.unkept || file.size > MAX_TEXT_BYTES) return Promise.resolve(new Set());
+    const lines = texts.get(file.hash) ?? read(file.hash).then(textLines);
+    texts.set(file.hash, lines);
+    return lines;
+  };
+}
+
+interface Ends {
+  /** What would go from its place, and what would come there. */
+  goes: CheckpointFile | undefined;
+  comes: CheckpointFile | undefined;
+}
+
+/**
+ * Files, and those of the same turn that go back with them: a chapter that was moved, got another number or was split would
+ * otherwise be nowhere, as only its old place would bring it back. The same holds for what comes again.
+ */
+export async function withOtherPlaces(
+  parts: readonly (readonly CheckpointChange[])[],
+  side: 'before' | 'after',
+  paths: ReadonlySet<string>,
+  read: ReadBlob,
+): Promise<Set<string>> {
+  const ends = new Map<string, Ends>();
+  for (const change of parts.flat()) {
+    const now = side === 'before' ? change.after : change.before;
+    ends.set(change.path, { goes: ends.has(change.path) ? ends.get(change.path)?.goes : now, comes: change[side] });
+  }
+  const linesOf = lineReader(read);
+  const linesBetween = async (one: Ends['goes'], other: Ends['goes']) =>
+    (await linesOf(one)).difference(await linesOf(other));
+  const found = new Set(paths);
+  // What goes along may hold the text of another in its turn.
+  for (const path of found) {
+    const { goes, comes } = ends.get(path) ?? {};
+    if (!goes?.size) continue;
+    const lines = ends.size > MOST_EDITED ? new Set<string>() : await linesBetween(goes, comes);
+    for (const [other, its] of ends) {
+      if (found.has(other) || !its.comes) continue;
+      const isRenamed = !comes && !its.goes;
+      const isSame = its.comes.hash === goes.hash && (isRenamed || goes.size >= MIN_MOVED_CHARACTERS);
+      const moved = isSame || lines.size === 0 ? [] : [...lines.intersection(await linesBetween(its.comes, its.goes))];
+      if (isSame || (moved.length >= lines.size / 2 && moved.join('').length >= MIN_MOVED_CHARACTERS)) found.add(other);
+    }
+  }
+  return found;
+}
 
 /**
  * A file that can't go back may have lost text to another one: a chapter that got another number, or the half of one that was
@@ -16,15 +76,9 @@ export async function leaveMovedLines(
   ready: Map<string, RestoreStep>,
   left: Map<string, LeftFile>,
   standing: ReadonlyMap<string, CheckpointFile>,
-  read: (hash: string) => Promise<Uint8Array | undefined>,
+  read: ReadBlob,
 ): Promise<void> {
-  const texts = new Map<string, Promise<Set<string>>>();
-  const linesOf = (file: CheckpointFile | undefined): Promise<Set<string>> => {
-    if (!file || file.binary || file.unkept || file.size > MAX_TEXT_BYTES) return Promise.resolve(new Set());
-    const lines = texts.get(file.hash) ?? read(file.hash).then(textLines);
-    texts.set(file.hash, lines);
-    return lines;
-  };
+  const linesOf = lineReader(read);
   // The part that comes last tells how they would be.
   const wantedOf = new Map(parts.flatMap(({ changes }) => changes.map((change) => [change.path, change[side]])));
   if (left.size === 0) return;

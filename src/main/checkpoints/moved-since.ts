@@ -3,12 +3,9 @@ import type { CheckpointChange, CheckpointFile, CheckpointSnapshot } from '../..
 import type { ChangeTrackingService } from '../git/change-tracking-service.ts';
 import { arrivedAt, FILE, kindAt, sizeAt } from '../git/file-status.ts';
 import { beganOnDisk } from './disk-clock.ts';
-import { MAX_TEXT_BYTES, textLines } from './moved-lines.ts';
+import { MAX_TEXT_BYTES, MOST_EDITED, textLines } from './moved-lines.ts';
 
 type Project = Pick<ChangeTrackingService, 'scan' | 'describe' | 'readBlob' | 'readPath'>;
-
-/** Nobody moves and edits more by hand. */
-const MOST_EDITED = 200;
 
 /** Of files that a turn has made and that are gone from their places, those that lie elsewhere in the project now. */
 export async function movedSince(

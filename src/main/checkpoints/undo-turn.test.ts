@@ -698,6 +698,50 @@ test('a moved file is in one of its places, whichever of them goes back or comes
   expect(['a.txt', 'b.txt'].map(read)).toEqual(['text', 'mine']);
 });
 
+test('no text is gone from all files, whichever of those that it was moved between goes back or comes again alone', async () => {
+  const chapter = (name: string) => [1, 2, 3].map((part) => `${name} went on for ${part} long days. `.repeat(5));
+  const text = (...parts: string[]) => parts.join('\n\n');
+  const had = {
+    '1.md': text('# 1', ...chapter('One')),
+    '2.md': text('# 2', ...chapter('Two')),
+    '3.md': text('# 3', ...chapter('Three')),
+    'a.md': text('# a', ...chapter('Anna'), ...chapter('Ada')),
+    'b.md': text('# b', ...chapter('Bert')),
+  };
+  write(had);
+  const did = {
+    // Numbered anew, with a new one before them.
+    '1.md': '# 1\n\nNew.',
+    '2.md': text('# 2', ...chapter('One')),
+    '3.md': text('# 3', ...chapter('Two')),
+    '4.md': text('# 4', ...chapter('Three')),
+    // A scene that went to another chapter.
+    'a.md': text('# a', ...chapter('Anna')),
+    'b.md': text('# b', ...chapter('Bert'), ...chapter('Ada')),
+    'c.md': 'New, too.',
+  };
+  const turn = await work('message', did);
+  const lost = () => {
+    const there = readdirSync(at('')).map(read).join('\n');
+    return ['One', 'Two', 'Three', 'Anna', 'Ada', 'Bert'].filter((name) => !there.includes(text(...chapter(name))));
+  };
+  for (const path of Object.keys(did)) {
+    for (const side of ['before', 'after'] as const) {
+      await manager.undoTurn('p', 't', turn, side, { paths: [path] });
+      expect([path, side, lost()]).toEqual([path, side, []]);
+      await manager.undoTurn('p', 't', turn, side);
+      expect(readdirSync(at('')).length).toBe(Object.keys(side === 'before' ? had : did).length);
+    }
+  }
+  // What has got nothing from others goes alone.
+  expect((await manager.planUndo('p', 't', turn, 'before', { paths: ['c.md'] })).paths).toEqual(['c.md']);
+
+  // Nor does it go from where it is now when its own place was written in since.
+  write({ 'a.md': 'Mine.' });
+  const { paths, left } = await manager.undoTurn('p', 't', turn, 'before', { paths: ['b.md'] });
+  expect([paths, left.map((each) => each.path)]).toEqual([[], ['a.md', 'b.md']]);
+});
+
 test('an undo says in which branches the work stays', async () => {
   const repository = TestRepository.create(at(''));
   repository.commit('Start', { 'a.txt': 'old' });

@@ -28,7 +28,7 @@ import { ABSENT, kindAt, readStatuses, savedAt } from '../git/file-status.ts';
 import { branchesWithCommit, conflictsAt, submodulesMovedSince } from '../git/project-listing.ts';
 import type { Standing } from '../git/change-tracking-service.ts';
 import type { RestoreStep } from '../git/project-restore.ts';
-import { leaveMovedLines } from './moved-lines.ts';
+import { leaveMovedLines, withOtherPlaces } from './moved-lines.ts';
 import { movedSince } from './moved-since.ts';
 import { findMoved, mayHoldLost } from './not-kept.ts';
 import { withoutOlderFiles } from './older-files.ts';
@@ -144,9 +144,11 @@ async function lookAt(
   const standing = new Map<string, CheckpointFile>();
   const tracker = store.tracker(projectId);
   const records = await partsOf(store, projectId, threadId, turnId, side);
-  const wanted = paths && withOtherPlaces(records, new Set(paths), side);
+  const read = (hash: string) => tracker.readBlob(hash);
   const lost = records.flatMap(({ notKept = [] }) => notKept);
   const own = records.flatMap((record) => record.changes);
+  const open = records.map((record) => openChanges(record, side, undefined));
+  const wanted = paths && (await withOtherPlaces(open, side, withJournals(own, paths), read));
   for (const stored of records) {
     const part = side === 'before' ? await withoutOlderFiles(store, stored, openChanges(stored, side, wanted)) : stored;
     if (part !== stored) await store.save(part);
@@ -206,8 +208,7 @@ async function lookAt(
     }
   }
   await leaveSolvedConflicts(store, { parts, ready, left }, side);
-  if (side === 'after' || !wanted)
-    await leaveMovedLines(parts, side, ready, left, standing, (hash) => tracker.readBlob(hash));
+  await leaveMovedLines(parts, side, ready, left, standing, read);
   if (side === 'before' && !wanted) {
     for (const { before, contested = [] } of records) {
       const paths = contested.map(({ path }) => path);
@@ -371,24 +372,10 @@ function withUndoneBefore(
   return { ...part, undoneBefore: [...earlier, ...found] };
 }
 
-/** Who takes away a file that was moved wants it back where it lay, and who takes back a database its journal, too. */
-function withOtherPlaces(
-  records: readonly TurnCheckpoint[],
-  paths: ReadonlySet<string>,
-  side: Side,
-): ReadonlySet<string> {
-  const [gone, back] = side === 'before' ? (['after', 'before'] as const) : (['before', 'after'] as const);
-  const changes = records.flatMap((record) => record.changes);
-  const going = new Set(
-    changes
-      .filter((change) => paths.has(change.path) && !change[back] && change[gone]?.size)
-      .map((change) => change[gone]?.hash),
-  );
-  const databases = new Set([...paths].map(databaseOf));
-  const places = changes.filter(
-    (change) => (!change[gone] && going.has(change[back]?.hash)) || databases.has(databaseOf(change.path)),
-  );
-  return new Set([...paths, ...places.map(({ path }) => path)]);
+/** Who takes back a database takes back its journal, too. */
+function withJournals(changes: readonly CheckpointChange[], paths: readonly string[]): Set<string> {
+  const databases = new Set(paths.map(databaseOf));
+  return new Set([...paths, ...changes.flatMap(({ path }) => (databases.has(databaseOf(path)) ? path : []))]);
 }
 
 /** Keeps what stands where somebody changed a file since, and has the way back lead there, before it goes from its place. */
