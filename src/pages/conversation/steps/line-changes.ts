@@ -11,6 +11,9 @@ export interface LineChanges {
 
 /** How many lines an edit added and removed, when its own arguments tell it. */
 export function changesOf(part: ToolPart): LineChanges | undefined {
+  const { input } = part.state;
+  // In how many places it has replaced a word, only the file tells.
+  if ([input, ...listOf(input.edits)].some((edit) => edit['replace_all'] ?? edit['replaceAll'])) return undefined;
   const counts = editsOf(part).map(countLines);
   return counts.length
     ? {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ToolPart } from '../../../lib/types/agent-message.ts';
-import { editsOf } from './line-changes.ts';
+import { changesOf, editsOf } from './line-changes.ts';
 import { isQuestionTool, lineOf } from './tool-line.ts';
 
 const call = (tool: string, state: Partial<ToolPart['state']> = {}): ToolPart => ({
@@ -78,6 +78,13 @@ test('an edit tells what stood there and what stands there now, however the agen
     { before: 'a', after: 'b' },
   ]);
   expect(edits({ old_string: 'a' })).toEqual([]);
+});
+
+test('an edit counts its lines unless it has replaced words wherever they stood', () => {
+  const count = (more?: Record<string, unknown>) =>
+    changesOf(call('Edit', { input: { old_string: 'a', new_string: 'b', ...more } }));
+  expect(count({ replace_all: false })).toEqual({ added: 1, removed: 1 });
+  expect(count({ replace_all: true })).toBeUndefined();
 });
 
 test('a file that is written over is no new one, whatever it is called', () => {
