@@ -33,6 +33,11 @@ const ENDING = /^(?:--include=)?\*(\.[\w.]+)$/;
 const FOUND = '${_}';
 /** Its value may be edited: see `edited`. */
 const VARIABLE = /\$(?:\{(\w+)(?:([#%]{1,2}|\/[/#%]?)([^}]*))?\}|(\w+))/g;
+/** Nobody numbers more files by hand. */
+const MOST_COUNTED = 1_000;
+/** `$((n + 1))`, where names may stand without their sign. */
+const SUM = /\$\(\((.*?)\)\)/g;
+const NAME_IN_SUM = /(?<![\w${])[A-Za-z_]\w*/g;
 const ASSIGNMENT = /^([A-Za-z_]\w*)=(.*)$/s;
 /** Programs that put a packed file in the place of another or the other way round, and how the packed one ends. */
 const PACKERS = new Map([
@@ -241,10 +246,26 @@ function foundBy([name = '', ...args]: readonly string[], shell: Shell): string[
 /** The files that patterns and searches among these words stand for, and the other words. */
 function meantBy(words: readonly string[], shell: Shell): string[] {
   return words.flatMap((word) => {
+    const numbers = countedBy(word);
+    if (numbers.length > 0) return numbers;
     const search = /^\$\((.*)\)$/s.exec(word)?.[1];
     const found = search === undefined ? matching(word, shell) : piped({ ...shell, source: shellWords(search) });
     return found.length > 0 ? found : [word];
   });
+}
+
+/** The numbers of `{01..60}`, `$(seq 60 -1 2)` and `$(seq -w 60)`, by which files get other numbers. */
+function countedBy(word: string): string[] {
+  const [, ...range] = /^\{(\d+)\.\.(\d+)\}$/.exec(word) ?? [];
+  const [, wide, start = '1', step = '1', end = ''] =
+    /^\$\(seq (-w )?(?:(\d+) )?(?:(-?\d+) )?(\d+)\)$/.exec(word) ?? [];
+  const [from = start, to = end] = range;
+  const by = Math.abs(Number(step));
+  const count = to && by > 0 ? Math.floor(Math.abs(Number(to) - Number(from)) / by) + 1 : 0;
+  const width = (wide ?? /^0\d/.test(from)) ? Math.max(from.length, to.length) : 0;
+  return Array.from({ length: count > MOST_COUNTED ? 0 : count }, (_, at) =>
+    String(Number(from) + (Number(to) < Number(from) ? -by : by) * at).padStart(width, '0'),
+  );
 }
 
 function matching(word: string, shell: Shell): string[] {
@@ -267,20 +288,34 @@ function located(words: readonly string[], shell: Shell): string[] {
 /** With the values of its variables: once for each, if one of them has several. */
 function expand(word: string, shell: Shell): string[] {
   const { variables } = shell;
-  const text = word.replace(/^~(?=\/)/, '$HOME');
+  const text = word
+    .replace(/^~(?=\/)/, '$HOME')
+    .replace(SUM, (_, sum: string) => `$((${sum.replace(NAME_IN_SUM, (name) => `$${name}`)}))`);
   const names = Array.from(text.matchAll(VARIABLE), ([, braced, , , bare]) => braced ?? bare ?? '');
   const listed = names.find((name) => variables.has(name) && variables.get(name)?.length !== 1);
   return (variables.get(listed ?? '') ?? ['']).map((value) =>
-    text.replace(VARIABLE, (match, braced?: string, sign?: string, rest = '', bare?: string) => {
-      const name = braced ?? bare ?? '';
-      const [known, ...others] = name === listed ? [value] : (variables.get(name) ?? []);
-      if (known === undefined || others.length > 0) return match;
-      if (sign === undefined) return known;
-      const plain = plainText(known, true);
-      return plain === undefined ? match : mask(edited(plain, sign, plainText(expand(rest, shell)[0] ?? '')));
-    }),
+    summed(
+      text.replace(VARIABLE, (match, braced?: string, sign?: string, rest = '', bare?: string) => {
+        const name = braced ?? bare ?? '';
+        const [known, ...others] = name === listed ? [value] : (variables.get(name) ?? []);
+        if (known === undefined || others.length > 0) return match;
+        if (sign === undefined) return known;
+        const plain = plainText(known, true);
+        return plain === undefined ? match : mask(edited(plain, sign, plainText(expand(rest, shell)[0] ?? '')));
+      }),
+    ),
   );
 }
+
+/** With what `$((10#07 + 1))` makes, and `$(printf %02d 8)` of that. */
+const summed = (text: string): string =>
+  text
+    .replace(/\$\(\( *(?:10#)?(\d+) *([-+]) *(\d+) *\)\)/g, (_, one: string, sign: string, other: string) =>
+      String(Number(one) + Number(sign + other)),
+    )
+    .replace(/\$\(printf (["']?)%0(\d)d\1 (\d+)\)/g, (_, _quote: string, width: string, number: string) =>
+      number.padStart(Number(width), '0'),
+    );
 
 /** What `${name#start}`, `${name%end}` or `${name/this/that}` makes of a value. */
 function edited(value: string, sign: string, rest: string): string {

@@ -80,6 +80,8 @@ describe('a command is read as shells and interpreters run it', () => {
     'old=txt new=md; for f in *.$old; do g="${f// /_}"; mv "$f" "${g/$old/$new}"; done',
     'cd web; for f in src/app.txt a.txt; do n="${f##*/}"; cp "$f" "../${n%.*}.md"; mv "$f" ..; done',
     'for f in a.txt web/a.txt; do cp "$f" "${f////-}.old"; mv "$f" "${f/%/.md}"; done; f=b.txt; mv $f "${f/#/1-}"',
+    'for n in $(seq 9 -1 8) 2; do cp a.txt "ch $((n+1)).txt"; done; for n in $(seq 3); do touch $n; done',
+    'for n in {08..10}; do m=$(printf "%02d" $((10#$n - 1))); touch "$n.md" "$m.md"; done; for n in $(seq -w 9 10); do touch $n; done',
     'find web -delete',
     'mv *.txt web/src',
     'cd web && cp *.txt src/; d=src; gzip "$d"/ap*.txt',
