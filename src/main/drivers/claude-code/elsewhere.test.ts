@@ -4,9 +4,17 @@ import { elsewhere } from './elsewhere.ts';
 
 test('of the commands that run on another machine, only those about a secret file are asked about', () => {
   const { args } = elsewhere.run!({
-    ...{ modelId: undefined, providerId: undefined, nativeSessionId: undefined, version: undefined },
-    ...{ prompt: 'Tidy up', paths: [], root: '/srv/ada', forbidden: [] },
-    ...{ isFree: false, isSuperuser: false, loadsProject: false },
+    modelId: undefined,
+    providerId: undefined,
+    nativeSessionId: undefined,
+    version: undefined,
+    prompt: 'Tidy up',
+    paths: [],
+    root: '/srv/ada',
+    forbidden: [],
+    isFree: false,
+    isSuperuser: false,
+    loadsProject: false,
   });
   const { hooks } = JSON.parse(args[args.indexOf('--settings') + 1]!);
   const hook = hooks.PreToolUse[0].hooks[0].command;
