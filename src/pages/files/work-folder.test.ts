@@ -65,6 +65,23 @@ test('what was typed in a scope is named before it goes, and goes with that scop
   ]);
 });
 
+test('threads in one folder of another machine share what is typed there, and it outlives the first of them', async () => {
+  const { asked, folders, kept } = openFolders();
+  const settings = { vantleId: 'attic', vantlePath: '/home/ada/shop' };
+  const [first, second] = ['t1', 't2'].map((id) => ({ id, projectId: 'p', settings }) as Thread);
+  const { files } = folders.of(first!);
+  await files.show('a.txt');
+  files.keep('a.txt', EditorState.create({ doc: 'typed' }));
+  expect(folders.of(second!).files.unsaved()).toEqual(['a.txt']);
+  folders.of(first!);
+  kept.forgetOf('t1');
+  const left = folders.of(second!).files;
+  await left.recovered;
+  expect([left.unsaved(), unsavedPathsIn(kept, 'p')]).toEqual([['a.txt'], ['a.txt']]);
+  await left.saveAll();
+  expect(asked.at(-1)!.slice(0, 4)).toEqual(['vantle:rootOperation', 'p', 't2', expect.any(String)]);
+});
+
 test('a change that another machine has answered takes an older one’s doubt away, and no refusal', async () => {
   const { disk, notices, of } = openFolders();
   const { tree } = of(remoteScopeKey('attic', 't'));

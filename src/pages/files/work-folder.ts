@@ -1,11 +1,12 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import { isTypedFor } from '../../lib/workspace/typed-for.ts';
 import { folderOf, nameOf } from './path-names.ts';
 import type { DockPart } from '../feature.ts';
 import { EditedFiles } from './edited-files.ts';
 import { openedDisk, treeDisk } from './file-disk.ts';
-import { keyOfPlace, placeOfThread, type FilePlace } from '../state/file-place.ts';
+import { askBy, keyOfPlace, placeOfThread, type FilePlace } from '../state/file-place.ts';
 import { FileTree, type CopiedEntry } from './file-tree.ts';
 import type { Notices } from '../state/notices.ts';
 import type { KeptTexts } from '../state/kept-texts.ts';
@@ -62,7 +63,10 @@ export class WorkFolders {
 
   at(place: FilePlace): WorkFolder {
     const known = this.#known.get(keyOfPlace(place));
-    if (known) return known;
+    if (known) {
+      askBy(known.place, place);
+      return known;
+    }
     const notices = this.#notices.in(place);
     const files = new EditedFiles(treeDisk(this.#api, place), notices, new UnsavedTexts(this.#kept, keyOfPlace(place)));
     const folder = { place, tree: new FileTree(this.#api, notices, place, files), files };
@@ -97,7 +101,9 @@ export class WorkFolders {
 
   /** A project, a scope or a thread is gone, and the folders that were its own. */
   #forget(id: string): void {
-    for (const [key, { files }] of this.#known) {
+    for (const [key, { place, files }] of this.#known) {
+      // The next thread in this folder finds what was typed there.
+      if (parseRemoteScopeKey(place.scopeBucketId)?.threadId === id && !isTypedFor(id, key)) this.#known.delete(key);
       if (!isTypedFor(id, key)) continue;
       for (const path of files.all.get().keys()) files.forget(path);
       this.#known.delete(key);

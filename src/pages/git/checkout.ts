@@ -13,7 +13,7 @@ import { isRefusal } from '../../lib/vantles/connection-refusals.ts';
 import { failWithDoubt } from '../../lib/vantles/lost-answer.ts';
 import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
-import { type FilePlace, keyOfPlace, placeOfThread, reach } from '../state/file-place.ts';
+import { askBy, type FilePlace, keyOfPlace, placeOfThread, reach } from '../state/file-place.ts';
 import { type Notices, sentenceOf } from '../state/notices.ts';
 import { Patience } from '../state/patience.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
@@ -313,6 +313,7 @@ const checkoutsOf = perWorkspace(() => new Map<string, Checkout>());
 export function checkoutOf(workspace: Workspace, place: FilePlace): Checkout {
   const checkouts = checkoutsOf(workspace);
   const checkout = checkouts.get(keyOfPlace(place)) ?? new Checkout(workspace, place);
+  askBy(checkout.place, place);
   checkouts.set(keyOfPlace(place), checkout);
   return checkout;
 }

@@ -1,6 +1,7 @@
 import { Check } from 'lucide-react';
 import { useState } from 'react';
 import type { GitCommit } from '../../lib/types/source-control/git.ts';
+import { folderKeyOf } from '../../lib/vantles/remote-scope-key.ts';
 import { UnseenText } from '../files/unseen-text.tsx';
 import { showKeys } from '../state/shortcuts.ts';
 import { count } from '../ui/count.ts';
@@ -16,7 +17,7 @@ const wholeMessage = ({ message, body }: GitCommit): string => `${message}\n\n${
 export function CommitForm({ checkout, snapshot }: GitProps) {
   const { status, recent } = snapshot;
   const [last] = recent;
-  const usualId = `commit message ${checkout.projectId} ${checkout.place.scopeBucketId ?? ''}`;
+  const usualId = `commit message ${checkout.projectId} ${folderKeyOf(checkout.place.scopeBucketId ?? '')}`;
   // Words for another commit don't take the place of a merge's own message.
   const id = usualId + (status.mergeMessage ?? '');
   const unsaved = useUnsaved(

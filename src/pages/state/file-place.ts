@@ -1,7 +1,7 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { parseRemoteScopeKey, remoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
+import { folderKeyOf, parseRemoteScopeKey, remoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import { isRootChannel } from '../../lib/vantles/root-channels.ts';
 import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { resolveThreadBoundScope } from '../../lib/workspace/bound-scope.ts';
@@ -25,13 +25,15 @@ export interface Reach {
   rest: [scopeBucketId?: string, threadId?: string];
 }
 
-export function reach(api: PageApi, { projectId, scopeBucketId, threadId }: FilePlace): Reach {
-  const remote = parseRemoteScopeKey(scopeBucketId);
-  if (!remote) return { api, projectId, rest: [scopeBucketId, threadId] };
+export function reach(api: PageApi, place: FilePlace): Reach {
+  const { projectId, scopeBucketId, threadId } = place;
+  const asked = parseRemoteScopeKey(scopeBucketId);
+  if (!asked) return { api, projectId, rest: [scopeBucketId, threadId] };
   const invoke = (channel: string, ...args: unknown[]): Promise<unknown> => {
     if (!isRootChannel(channel)) return Promise.reject(new Error(ONLY_HERE));
     // A copy names both of its ends.
     const own = channel === 'projectFiles:paste' ? args : args.slice(1);
+    const remote = parseRemoteScopeKey(place.scopeBucketId) ?? asked;
     return api.invoke('vantle:rootOperation', projectId, remote.threadId, channel, own, remote.vantleId);
   };
   // The contracts type what each channel answers, wherever it runs.
@@ -39,9 +41,9 @@ export function reach(api: PageApi, { projectId, scopeBucketId, threadId }: File
 }
 
 export function placeOfThread(thread: Thread): FilePlace {
-  const vantleId = thread.settings?.vantleId;
+  const { vantleId, vantlePath } = thread.settings ?? {};
   if (isRemoteVantleId(vantleId))
-    return { projectId: thread.projectId, scopeBucketId: remoteScopeKey(vantleId, thread.id) };
+    return { projectId: thread.projectId, scopeBucketId: remoteScopeKey(vantleId, thread.id, vantlePath) };
   const checkout = resolveThreadBoundScope(thread);
   if (!checkout) return { projectId: thread.projectId, threadId: thread.id };
   const { projectId, scopeBucketId } = checkout;
@@ -55,4 +57,9 @@ export function addressedPlace(place: FilePlace): FilePlace {
 }
 
 export const keyOfPlace = ({ projectId, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID, threadId = '' }: FilePlace): string =>
-  [projectId, scopeBucketId, threadId].join(' ');
+  [projectId, folderKeyOf(scopeBucketId), threadId].join(' ');
+
+/** Another machine is asked by way of a thread. Of those that share a folder there, the first may be gone or have moved. */
+export function askBy(known: FilePlace, { scopeBucketId }: FilePlace): void {
+  if (scopeBucketId !== undefined) known.scopeBucketId = scopeBucketId;
+}
