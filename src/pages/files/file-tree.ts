@@ -68,7 +68,7 @@ export class FileTree {
       isLooking = false;
     };
     void look();
-    if (!parseRemoteScopeKey(this.#place.scopeBucketId)) return () => undefined;
+    if (!isFar(this.#place)) return () => undefined;
     const timer = setInterval(() => {
       if (!document.hidden && !isLooking && this.#patience.isDue()) void look();
     }, LOOK_AGAIN_MS);
@@ -151,8 +151,8 @@ export class FileTree {
     if (mode === 'move' && place === this.#place && parentOf(path) === folder) return undefined;
     const { projectId, scopeBucketId, threadId } = this.#place;
     // Either end may lie on another machine.
-    const api = parseRemoteScopeKey(scopeBucketId) ? this.#api : reach(this.#api, place).api;
-    const pasted = await this.#change(folder, () =>
+    const api = isFar(this.#place) ? this.#api : reach(this.#api, place).api;
+    const paste = () =>
       api.invoke(
         'projectFiles:paste',
         place.projectId,
@@ -164,7 +164,11 @@ export class FileTree {
         scopeBucketId,
         place.threadId,
         threadId,
-      ),
+      );
+    const pasted = await this.#change(folder, () =>
+      isFar(place) && !isFar(this.#place)
+        ? this.#notices.whileSlow(`paste ${path}`, `${lastOf(path)} is being copied from its machine.`, paste)
+        : paste(),
     );
     if (pasted && mode === 'move' && place === this.#place) this.#edited.moved(path, pasted.path);
     if (pasted) {
@@ -239,10 +243,9 @@ export class FileTree {
   /** With the step that is offered once more where the work has no other way to be tried again. */
   async #change<T>(folder: string, work: () => Promise<T>, again?: Notice['action']): Promise<T | undefined> {
     const waits = 'The files are not changed yet: their machine has not answered.';
-    const isFar = parseRemoteScopeKey(this.#place.scopeBucketId) !== undefined;
     const id = `change ${folder}`;
     try {
-      if (!isFar) return await work();
+      if (!isFar(this.#place)) return await work();
       const done = await this.#notices.whileSlow(id, waits, () => work().catch(failWithDoubt));
       // The machine answers again, and the folder's list shows what it has done.
       this.#notices.dismiss(id);
@@ -292,3 +295,5 @@ export class FileTree {
     this.rows.set(lists.flat());
   }
 }
+
+const isFar = ({ scopeBucketId }: FilePlace): boolean => parseRemoteScopeKey(scopeBucketId) !== undefined;

@@ -54,6 +54,7 @@ beforeAll(async () => {
       return path;
     },
     chooseDestination: async (name) => (name === 'none' ? null : join(here, `saved ${name}`)),
+    whileCopying: (_name, copy) => copy(),
     moveToTrash: async (path) => void trashed.push(path),
   });
   run = (channel, ...args) => operations.run('p', 't', channel, args, VANTLE);

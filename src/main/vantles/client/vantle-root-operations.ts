@@ -67,6 +67,8 @@ export interface VantleRootOperationsParts {
   authorizePath(path: string): Promise<string>;
   /** Null when the person cancelled. */
   chooseDestination(name: string): Promise<string | null>;
+  /** Tells of a copy to this computer that takes long. */
+  whileCopying(name: string, copy: () => Promise<void>): Promise<void>;
   moveToTrash(path: string): Promise<unknown>;
 }
 
@@ -216,9 +218,12 @@ export class VantleRootOperations {
   /** Byte by byte, as the file need not be text. */
   async #saveAs({ vantleId, root }: Place, value: unknown): Promise<string | null> {
     const path = validateBoundedString(value, 'File path', 1, MAX_PATH);
-    const destination = await this.#parts.chooseDestination(posix.basename(path));
+    const name = posix.basename(path);
+    const destination = await this.#parts.chooseDestination(name);
     if (destination === null) return null;
-    await writeWhole(destination, (temporary) => this.#download(vantleId, root, path, temporary));
+    await this.#parts.whileCopying(name, () =>
+      writeWhole(destination, (temporary) => this.#download(vantleId, root, path, temporary)),
+    );
     return destination;
   }
 
