@@ -58,7 +58,7 @@ export interface TurnCardsParts {
     place: Pick<VantleTurnBinding, 'projectId' | 'threadId'>,
     request: PermissionRequest,
     isCurrent: () => boolean,
-    expire: (timeoutMs: number) => void,
+    expire: (timeoutMs: number) => Promise<void>,
   ): Promise<void>;
   vantleName(): Promise<string>;
 }
@@ -182,12 +182,10 @@ export class TurnCards {
   #raisePermission(permission: PermissionRequest): void {
     this.#permissions.set(permission.id, permission);
     const isCurrent = (): boolean => this.#permissions.get(permission.id) === permission;
-    const expire = (timeoutMs: number): void => {
-      const settled = permission.policy?.goesOn
+    const expire = (timeoutMs: number): Promise<void> =>
+      permission.policy?.goesOn
         ? this.settlePermission(permission.id, 'once')
         : this.settlePermission(permission.id, 'reject', expiryMessage(timeoutMs), true);
-      settled.catch((error: unknown) => Logger.error('An expired card of a Vantle could not be settled:', error));
-    };
     this.#parts
       .startCountdown(this.#binding, permission, isCurrent, expire)
       .catch((error: unknown) => Logger.error('A card of a Vantle has no deadline:', error));

@@ -92,7 +92,7 @@ export async function startRequestCountdown(
   place: Pick<SessionRecord, 'projectId' | 'threadId'>,
   request: PermissionRequest,
   isCurrent: () => boolean,
-  expire: (timeoutMs: number) => void,
+  expire: (timeoutMs: number) => void | Promise<void>,
 ): Promise<void> {
   const { questionTimeoutMs: timeoutMs } = await host.storage.getConfig();
   startCountdown(host, {
@@ -106,8 +106,11 @@ export async function startRequestCountdown(
       if (request.policy) request.policy = { ...request.policy, expiresAt };
     },
     expire: (waitedMs) => {
-      void reportExpiredPermission(host, place, request);
-      expire(waitedMs);
+      // A card whose answer did not get there is still open.
+      Promise.try(expire, waitedMs).then(
+        () => reportExpiredPermission(host, place, request),
+        (error: unknown) => host.log.error('An expired card could not be settled:', error),
+      );
     },
   });
 }
