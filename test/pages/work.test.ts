@@ -210,7 +210,7 @@ describe('files', () => {
       clipboardData.setData('text/plain', 'One\r\nTwo');
       element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
     });
-    await text.press('Control+s');
+    await message.press('Control+s');
     await soon(() => page.evaluate(() => standIn.world.texts['README.md'])).toContain('One\nTwo');
 
     await text.fill('a tax, a Tax and taxes');

@@ -1,4 +1,4 @@
-import { lazy, Suspense, useDeferredValue, useEffect, useMemo, useState, type KeyboardEvent } from 'react';
+import { lazy, Suspense, useDeferredValue, useEffect, useEffectEvent, useMemo, useState } from 'react';
 import { addressAt, standaloneFileAddress, toWebAddress, treeFileAddress } from '../../lib/windows/app-file-address.ts';
 import { previewTypeForPath } from '../../lib/previews/preview-types.ts';
 import { Markdown } from '../conversation/markdown/markdown.tsx';
@@ -78,14 +78,21 @@ export const askToAdd = (text: AddedText) => askEditor('add-text', text);
 export function FileBody({ file, ...shown }: Props & { file: EditedFile | undefined }) {
   const { folder, path } = shown;
   const { platform } = useWorkspace().api.windowInfo;
-  /** Also while somebody reads it, or replaces words all through it. */
-  const saveByKeys = (event: KeyboardEvent<HTMLElement>) => {
-    if (chordOf(event.nativeEvent, platform) !== 'Mod S') return;
+  /** Wherever the focus is: somebody may read it, replace words all through it, or have clicked beside it. */
+  const saveByKeys = useEffectEvent((event: KeyboardEvent) => {
+    if (event.defaultPrevented || chordOf(event, platform) !== 'Mod S') return;
+    const isOthers = event.target instanceof Element && event.target.closest('.xterm, [data-foreign-keys]');
+    if (isOthers || document.querySelector('.dialog[data-open]')) return;
     event.preventDefault();
     askToSave();
-  };
+  });
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => saveByKeys(event);
+    addEventListener('keydown', listen);
+    return () => removeEventListener('keydown', listen);
+  }, []);
   return (
-    <div className="file-body" onKeyDown={saveByKeys}>
+    <div className="file-body">
       {file ? <Content {...shown} file={file} /> : <WorkingLine>Reading the file</WorkingLine>}
       {folder && <IdePanel folder={folder} path={file && isShownAsText(file, path) ? path : undefined} />}
     </div>
