@@ -166,6 +166,24 @@ test('a pawn that fails or is stopped is told as that, and the stop of its spawn
   await soon(() => expect(driver.prompts.at(-1)?.text).toMatch(/was stopped by the user/));
   await soon(async () => expect(await app.status()).toBe('completed'));
 
+  // So is one whose request the user refuses, which ends its turn.
+  driver.play((turn) => {
+    turn.accept();
+    const permission = { id: 'rm', permission: 'bash', patterns: ['rm -r ~/old'] };
+    const metadata = { tool: 'bash', input: { command: 'rm -r ~/old' } };
+    driver.emit({
+      type: 'permission.asked',
+      sessionId: turn.sessionId,
+      permission: { ...permission, metadata, sessionId: turn.sessionId },
+    });
+  });
+  const refused = await app.spawn({ task: 'Tidy up' });
+  await soon(async () => expect(await host.units.permissions.listPermissions(TEST_PROJECT, refused)).toHaveLength(1));
+  await host.units.permissions.replyPermission(TEST_PROJECT, 'rm', 'reject');
+  await soon(() => expect(driver.prompts.at(-1)?.text).toMatch(/^Pawn agent pawn-.+: Tidy up was stopped by the user/));
+  expect((await app.cards()).at(-1)?.status).toBe('aborted');
+  await soon(async () => expect(await app.status()).toBe('completed'));
+
   driver.play((turn) => turn.accept());
   const last = await app.spawn({ task: 'Sort it again' });
   const before = driver.prompts.length;

@@ -23,7 +23,7 @@ import type { PermissionAnswer, PermissionDecision, PermissionReply } from '../.
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { isRecord, validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
-import { isLedByUser } from '../../../../lib/workspace/thread-roles.ts';
+import { isLedByUser, isPawnThread } from '../../../../lib/workspace/thread-roles.ts';
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import { DEFAULT_APPROVAL_TTL_MS, PermissionPolicy } from '../../../drivers/permissions/permission-policy.ts';
 import { policyRequestOf } from '../../../drivers/permissions/policy-request.ts';
@@ -431,7 +431,7 @@ export class ChatEnginePermissions extends EngineUnit {
     const endsTurn = sent === 'reject' && alternative === undefined;
     const repliedAt = Date.now();
     // Its harness may end the turn before it has answered.
-    const takeBack = endsTurn ? stopSession(this.host, card.session.sessionId) : undefined;
+    const takeBack = endsTurn ? await this.#stop(card) : undefined;
     try {
       await this.#tellDriver(card, driver, refusal === undefined ? sent : 'reject', refusal ?? alternative);
     } catch (error) {
@@ -440,7 +440,7 @@ export class ChatEnginePermissions extends EngineUnit {
         !(error instanceof PermissionRequestGoneError) &&
         !this.host.handledIdleSessions.has(card.session.sessionId)
       ) {
-        takeBack?.();
+        await takeBack?.();
         throw error;
       }
       this.dropPendingPermission(card);
@@ -472,6 +472,23 @@ export class ChatEnginePermissions extends EngineUnit {
     await resumeThread(this.host, card.session, card);
     this.#announceReply(card, reply);
     card.settleBrowserAction?.(reply !== 'reject', alternative, reply === 'always');
+  }
+
+  /** Answers the way back. */
+  async #stop({ session: { sessionId, projectId, threadId } }: PendingPermission): Promise<() => unknown> {
+    const { threadManager } = this.host;
+    const goOn = stopSession(this.host, sessionId);
+    const thread = threadManager.findThread(threadId);
+    // Whoever leads a pawn hears from this why it ends. In the user's own threads, what was said beside the card goes on.
+    if (!thread || !isPawnThread(thread) || sideChatOf(this.host, sessionId)) return goOn;
+    // It holds also where a full disk takes no word of it.
+    await threadManager
+      .markStoppedByUser(projectId, threadId)
+      .catch((error: unknown) => this.host.log.error('A stop could not be noted:', { threadId }, error));
+    return () => {
+      goOn();
+      return threadManager.clearStoppedByUser(projectId, threadId);
+    };
   }
 
   /** The turn ends here; the user did not say what to do instead. */
