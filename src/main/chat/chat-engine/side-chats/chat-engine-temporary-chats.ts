@@ -46,8 +46,8 @@ export interface TemporaryChat {
   accountId?: string | undefined;
   projectPath: string;
   isolated?: IsolatedSession;
-  /** The session knows what was said before it. */
-  isTold?: boolean;
+  /** The session knows what was said before it, and the thread up to here: its newest request and what came of that. */
+  heard?: { from: string | undefined; words: string };
   expiresAt: number;
   expiryTimer?: ReturnType<typeof setTimeout>;
 }

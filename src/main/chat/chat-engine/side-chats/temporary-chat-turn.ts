@@ -62,12 +62,17 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
   const driver = units['temporary-chats'].driverOf(chat);
 
   const userMessageId = prompt.userMessageId ?? messageId();
-  const { isTold = false } = chat;
-  const said = isTold ? [] : await units['messages-load'].loadMessages(projectId, threadId);
+  const isTold = chat.heard !== undefined;
+  const said = await units['messages-load'].loadMessages(projectId, threadId);
   const { providerId, modelId, contextWindow } = settings;
   const budget = units.transcripts.selectedModelInputBudget(projectId, providerId, modelId, contextWindow);
   const maxInputTokens = Math.min(MOST_TOLD_TOKENS, handoffTailTokenBudget(budget));
-  const thread = formatHistoryRecap(said, { maxInputTokens, maxResult: 0 });
+  const told = (messages: readonly AgentMessage[]) => formatHistoryRecap(messages, { maxInputTokens, maxResult: 0 });
+  const from = said.findIndex(({ id }) => id === chat.heard?.from);
+  const news = told(from > 0 ? said.slice(from) : said);
+  const thread = news === chat.heard?.words ? '' : news;
+  const latest = said.slice(said.findLastIndex(({ role }) => role === 'user'));
+  const heard = { from: latest[0]?.id, words: told(latest) };
   const earlier = isTold ? undefined : state.temporaryChatDisplayMessages.get(chatId)?.pendingContext;
   const historyRecap = [thread, earlier].filter(Boolean).join('\n\n');
   const behavior = await getBehaviorPrompt(host, {
@@ -149,7 +154,7 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
       );
     })
     .then(() => {
-      chat.isTold = true;
+      chat.heard = heard;
     })
     .catch((error: unknown) => {
       if (isOver) return;

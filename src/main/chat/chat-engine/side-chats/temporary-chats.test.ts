@@ -121,6 +121,8 @@ test('a question beside a running turn hides nothing of it from whoever comes la
   await say('The roof is red.');
   await engine.steerPrompt(TEST_PROJECT, 't', 'And the fence');
   await say('The fence is green.');
+  await ask('And the roof?');
+  expect(driver.prompts.at(-1)?.historyRecap, 'it hears how the thread went on').toContain('The roof is red.');
   expect(await loadTurnStreamParts(engine, TEST_PROJECT, 't', { completedTurns: true })).toMatchObject({
     turns: [{ parts: [{ text: 'The door is blue.' }, { text: 'The roof is red.' }] }],
   });
