@@ -725,11 +725,14 @@ test('an agent that has not told its models yet is not said to offer none', asyn
   await page.getByText('Claude Code is still being asked for its models.').first().waitFor();
 });
 
-test('an agent that worked far up in a long thread has the model that it had there', async () => {
+test.each([
+  ['far up in a long thread', 60],
+  ['in messages that are deleted', 1],
+])('an agent that worked %s has the model that it had there', async (_where, length) => {
   const page = await host.open({ scenario: 'busy' });
-  await page.evaluate(() => {
+  await page.evaluate((length) => {
     const [said] = standIn.world.messages['fastify']!;
-    standIn.world.messages['fastify'] = Array.from({ length: 60 }, (_, at) => ({ ...said!, id: `said-${at}` }));
+    standIn.world.messages['fastify'] = Array.from({ length }, (_, at) => ({ ...said!, id: `said-${at}` }));
     standIn.changeThread('fastify', { settings: { harnessId: 'codex', providerId: 'openai', modelId: 'gpt' } });
     const invoke = async (...asked: Parameters<typeof standIn.invoke>) => {
       const answer = await standIn.invoke(...asked);
@@ -738,7 +741,7 @@ test('an agent that worked far up in a long thread has the model that it had the
         : answer;
     };
     Object.assign(api, { invoke });
-  });
+  }, length);
   await open(page, 'Upgrade Fastify');
   await page.getByRole('combobox', { name: 'Agent' }).click();
   await page.getByRole('option', { name: 'Claude Code' }).click();

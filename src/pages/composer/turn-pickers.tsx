@@ -130,8 +130,8 @@ export function SettingsPickers({
       each.harnessId === harnessId && findModel(list, each) !== undefined;
     const last = shown.conversation.shown.get().messages.findLast(isMeant);
     const load = shown.conversation.load.get();
-    // Of a long conversation only a part is there.
-    if (load.state === 'ready' && !load.hasOlder && !load.hasNewer) return last;
+    // Of a long conversation only a part is there, and its messages may have been deleted.
+    if (last && load.state === 'ready' && !load.hasNewer) return last;
     const used = await api.invoke('thread:harnessUsage', thread.projectId, thread.id).catch(() => []);
     return used.find(isMeant) ?? last;
   };
