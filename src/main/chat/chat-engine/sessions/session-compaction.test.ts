@@ -155,6 +155,12 @@ test('a conversation that would fill the next model is compacted before the prom
   ]);
   await say('large');
   expect(driver.order, 'what others have read is not in its session').toEqual(['prompt for large']);
+
+  driver.order.length = 0;
+  const { sessionId = '' } = engine.threadManager.findThread('t') ?? {};
+  engine.state.parkedSessionReplay.set(sessionId, null);
+  await expect(compactSession(engine, TEST_PROJECT, 't')).rejects.toThrow('Nothing was summarised');
+  expect(driver.order, 'its summary would hide what others have done').toEqual([]);
 });
 
 test('a harness that cannot compact says so', async () => {

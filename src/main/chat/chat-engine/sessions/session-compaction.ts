@@ -51,6 +51,12 @@ export async function compactSession(host: ChatEngine, projectId: string, thread
   const { harnessId, accountId } = sessionRuntime(host, thread, sessionId);
   const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
   if (!canCompact(driver)) throw new Error(`${driver.name} does not support manual compaction`);
+  // It may only have been made ready for the next turn. Its summary would stand for what others have done since.
+  const isBehind = host.state.parkedSessionReplay.has(sessionId);
+  if (isBehind || (await probeNativeHistory(host, driver, projectPath, sessionId)) === false)
+    throw new Error(
+      `Nothing was summarised: ${driver.name} hears the newest messages only together with your next one.`,
+    );
   const recent = async () =>
     (await host.threadManager.loadMessagePage(projectId, threadId, undefined, RECENT_MESSAGES)).messages;
   const known = new Set((await recent()).map(({ id }) => id));
