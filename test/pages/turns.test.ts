@@ -210,6 +210,20 @@ test('a message for the next turn leaves the composer free, and comes back when 
   expect(await sent(page)).toEqual([]);
 });
 
+test('the order to summarise a conversation reaches the app, whose agents know it by other names', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await using _ = await page.addInitScript(() => {
+    for (const harness of standIn.world.harnesses) harness.supportsManualCompaction = true;
+  });
+  await page.reload();
+  await page.evaluate(() => standIn.changeThread('fastify', { sessionId: 'there' }));
+  await open(page, 'Upgrade Fastify');
+  await message(page).fill('/compact');
+  await page.keyboard.press('Enter');
+  await soon(() => callsOf(page, 'agent:compactSession')).toEqual([['ledger-api', 'fastify']]);
+  expect([await message(page).inputValue(), await sent(page)]).toEqual(['', []]);
+});
+
 test('a message that follows one still on its way is sent after it, and comes back behind it when that is refused', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');

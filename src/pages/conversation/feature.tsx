@@ -16,6 +16,9 @@ const PICKERS = {
   Files: 'which files this chat may use',
 };
 
+/** Agents know it from windows of their own. As a message it reaches few of them, and says nothing to a model. */
+const SUMMARISE = '/compact';
+
 export const conversation: Feature = {
   start: (workspace) => void followLeftWords(workspace),
   commands: [
@@ -46,8 +49,7 @@ export const conversation: Feature = {
       also: 'compact context',
       ...onThread({
         when: canSummarise,
-        run: ({ projectId, id }, { api, notices }) =>
-          void notices.attempt(() => api.invoke('agent:compactSession', projectId, id)),
+        run: summarise,
       }),
     },
     {
@@ -91,6 +93,13 @@ export const conversation: Feature = {
       run: ({ open }) => open.get()?.conversation.jump.set({ by: 1 }),
     },
   ],
+  holdMessage(workspace, thread, text) {
+    const draft = workspace.drafts.of(thread).get();
+    if (text.trim() !== SUMMARISE || draft.replaces || !canSummarise(thread, workspace)) return false;
+    workspace.drafts.change(thread, { ...draft, text: '' });
+    summarise(thread, workspace);
+    return Promise.resolve(true);
+  },
   commandsNow: ({ composer }) =>
     Object.entries(PICKERS).flatMap(([name, what]) => {
       const button = composer.current?.picker(name);
@@ -119,6 +128,10 @@ function onThread({
       if (thread) run(thread, workspace);
     },
   };
+}
+
+function summarise({ projectId, id }: Thread, { api, notices }: Workspace): void {
+  void notices.attempt(() => api.invoke('agent:compactSession', projectId, id));
 }
 
 function canSummarise(thread: Thread, { harnesses }: Workspace): boolean {
