@@ -7,6 +7,8 @@ import { reportExpiredPermission } from './card-thread.ts';
 
 /** Somebody who did something this short a time ago is still there. */
 const USER_ACTIVITY_GRACE_MS = 60_000;
+/** A timer that rings this late has slept with its machine. Who wakes it has yet to see the card. */
+const SLEPT_MS = 30_000;
 
 export interface Countdown {
   card: { timer?: ReturnType<typeof setTimeout> };
@@ -69,7 +71,9 @@ export function startCountdown(host: ChatEngine, countdown: Countdown): void {
     () => {
       card.timer = undefined;
       if (!countdown.isCurrent()) return;
-      if (isUserActive(host)) void restart(host, countdown);
+      const hasSlept = Date.now() - deadline > SLEPT_MS;
+      if (hasSlept) setDeadline(undefined);
+      if (hasSlept || isUserActive(host)) void restart(host, countdown);
       else countdown.expire(timeoutMs);
     },
     Math.max(0, deadline - Date.now()),

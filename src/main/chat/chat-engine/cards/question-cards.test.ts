@@ -268,6 +268,11 @@ test('a card runs out only while nobody is there, tells when, and can wait for e
     expect(told()).toMatchObject({ requestId: 'q', expiresAt: expect.any(Number) });
     noteUserActivity(engine);
     expect(told()).toEqual({ type: 'card.deadline', sessionId: 's', requestId: 'q' });
+    // The laptop sleeps for a night while the time runs, and whoever opens it finds the card.
+    await advanceClock(65_000);
+    vi.setSystemTime(Date.now() + 8 * 3_600_000);
+    await advanceClock(5 * 60_000);
+    expect([driver.replies, told()?.expiresAt]).toEqual([[], expect.any(Number)]);
     await advanceClock(7 * 60_000);
     expect(driver.replies).toMatchObject([
       { requestId: 'q', reply: [[expect.stringMatching(/^Nobody answered.*Blue/)]] },
