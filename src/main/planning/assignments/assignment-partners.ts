@@ -45,6 +45,8 @@ export interface AssignmentPartners {
     changedFiles(worker: Thread): Promise<string[]>;
     /** The same as it is about to come to the coordinator, whose turn has it from there. */
     handOver(worker: Thread, coordinatorThreadId: string): Promise<string[]>;
+    /** Those of the task's files that are not there. */
+    missingFiles(worker: Thread, task: AssignmentTask): Promise<string[]>;
     /** Commands that ended with an error after its last change of a file. */
     failedCommands(worker: Thread): Promise<string[]>;
     /** What their user has told the workers, and undone of their work, for a task that builds on it. */

@@ -27,7 +27,7 @@ import { hasSaid } from '../documents/said-since.ts';
 import type { AssignmentApiKeys } from './api/assignment-api-keys.ts';
 import { EVIDENCE_KINDS } from './assignment-artifact-writer.ts';
 import type { AssignmentArtifactWriter } from './assignment-artifact-writer.ts';
-import { changesElsewhere, failuresInWords } from './changes-elsewhere.ts';
+import { changesElsewhere, failuresInWords, missingInWords } from './changes-elsewhere.ts';
 import { AssignmentOperation, taskOperationKey } from './assignment-operation.ts';
 import type { AssignmentPartners } from './assignment-partners.ts';
 import { requireTask, withTask } from './assignment-plans.ts';
@@ -151,7 +151,8 @@ export class AssignmentTasks {
     const changed = task.owner === 'worker' ? await workers.changedFiles(thread).catch(() => []) : [];
     const elsewhere = changesElsewhere(plan.content, task, changed);
     const failed = task.owner === 'worker' ? failuresInWords(await workers.failedCommands(thread)) : undefined;
-    const evidence = [...report.evidence, ...[elsewhere, failed].filter((line) => line !== undefined)];
+    const missing = isReady ? missingInWords(await workers.missingFiles(thread, task)) : undefined;
+    const evidence = [...report.evidence, ...[missing, elsewhere, failed].filter((line) => line !== undefined)];
     return operation.run(async () => {
       const saved = await this.#saveTask(
         assignmentId,

@@ -28,6 +28,12 @@ export function changesElsewhere(
   return `${APP_NAME} saw this worker change files that its task does not name: ${named.slice(0, MOST_NAMED).join(', ')}${more}.`;
 }
 
+/** A worker may report a file that it never wrote. */
+export function missingInWords(files: readonly string[]): string | undefined {
+  if (files.length === 0) return undefined;
+  return `${APP_NAME} found no such file when this was reported, though the task names it: ${files.slice(0, MOST_NAMED).join(', ')}.`;
+}
+
 /** What failed after the worker's last change, for whoever reviews it: the report may not say so. */
 export function failuresInWords(commands: readonly string[]): string | undefined {
   if (commands.length === 0) return undefined;

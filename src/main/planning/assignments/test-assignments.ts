@@ -101,6 +101,7 @@ export function silentPartners(): AssignmentPartners {
       steerAssignmentWorker: unexpected,
       changedFiles: async () => [],
       handOver: async () => [],
+      missingFiles: async () => [],
       failedCommands: async () => [],
       wordsToWorkers: async () => '',
       retireReplacedAssignmentWorker: vi.fn(async () => {}),

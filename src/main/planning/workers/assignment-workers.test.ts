@@ -1,9 +1,12 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { CRASHED_TURN_MESSAGE } from '../../../lib/types/checkpoint.ts';
 import type { AssignmentTask } from '../../../lib/types/planning/assignment.ts';
 import { answer, ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
 import type { ScriptedTurn } from '../../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT } from '../../chat/chat-engine/test-engine.ts';
+import { resolveThreadPath } from '../../chat/chat-engine/threads/thread-paths.ts';
 import { StoppedEarlyError } from '../../chat/chat-engine/turns/stops.ts';
 import { resumePendingWork } from '../../chat/chat-engine/workflows/pending-workflows.ts';
 import { COORDINATOR, testTask } from '../assignments/test-assignments.ts';
@@ -476,6 +479,22 @@ test('a report names the files that its worker changed beside those of its task,
   expect(await wordsToWorkers(work.host, plan, [done, open])).toMatch(
     /^The user has undone[^\n]*:\n- Of “Task a”: undone\.md, .{100,400} and 2961 more$/,
   );
+});
+
+test('a report of work that is ready names the files of the task that were never written', async () => {
+  const driver = new ScriptedDriver();
+  const expectedFiles = ['letter.md', 'lists/fair.md', 'lists/*.csv'];
+  await using work = await atWork(driver, testTask('a', { expectedFiles }));
+  driver.play((turn) => turn.accept());
+  const worker = await work.assign('a');
+  const { tasks } = work.assignments;
+  await writeFile(join(await resolveThreadPath(work.host, TEST_PROJECT, worker), 'letter.md'), 'Dear Baker');
+  for (const kind of ['baseline', 'check']) await tasks.submitTaskTestEvidence(work.id, 'a', worker, kind, 'ok', kind);
+  const report = { status: 'ready_for_audit' as const, summary: 'Done', evidence: [], reportedAt: Date.now() };
+  await tasks.reportTask(work.id, 'a', worker, report, 'report');
+  expect(work.task('a')?.report?.evidence).toEqual([
+    expect.stringMatching(/found no such file .*: lists\/fair\.md\.$/),
+  ]);
 });
 
 test('a report names the commands that failed after the last change of its worker', async () => {

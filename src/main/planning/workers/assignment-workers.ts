@@ -1,7 +1,10 @@
+import { lstat } from 'node:fs/promises';
+import { join } from 'node:path';
 import { AssignmentEngineError, invalidTransition } from '../../../lib/assignment/assignment-error.ts';
 import { ASSIGNMENT_WORKER_REPORT_DISABLED_INSTRUCTION } from '../../../lib/agent-behavior.ts';
 import { toolKindOf } from '../../../lib/conversation/tool-names.ts';
 import { presentationOf } from '../../../lib/conversation/user-presentation.ts';
+import { whenMissing } from '../../../lib/error-code.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { UserPresentation } from '../../../lib/types/agent-message.ts';
 import type {
@@ -13,9 +16,11 @@ import type {
 } from '../../../lib/types/planning/assignment.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
+import { runsOnVantle } from '../../../lib/vantles/vantle.ts';
 import { hasCrashed } from '../../../lib/workspace/thread-needs.ts';
 import { workerReportsToCoordinator } from '../../../lib/workspace/thread-roles.ts';
 import { isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../../lib/workspace/thread-status.ts';
+import { settingsOfTurn } from '../../../lib/workspace/turn-model.ts';
 import { maskText } from '../../base/secret-masks.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { activeTurnChangeSummary } from '../../chat/chat-engine/changes/live-changes.ts';
@@ -23,6 +28,7 @@ import { followBrought } from '../../chat/chat-engine/changes/turn-watch.ts';
 import { issueMatchesAssignmentFailure } from '../../chat/chat-engine/pure/assignment-api-bodies.ts';
 import { forgetRetry } from '../../chat/chat-engine/sessions/session-end.ts';
 import { dismissSessionError } from '../../chat/chat-engine/sessions/session-status.ts';
+import { resolveThreadPath } from '../../chat/chat-engine/threads/thread-paths.ts';
 import { lastStop } from '../../chat/chat-engine/turns/stops.ts';
 import { isAgentsWork } from '../../chat/chat-engine/turns/turn-boundaries.ts';
 import { claimWorkflowForDrive } from '../../chat/chat-engine/workflows/workflow-drive.ts';
@@ -222,6 +228,20 @@ export class AssignmentWorkers {
     } catch (error) {
       log.error('The files that an Assignment worker changed could not be read', { threadId: id }, error);
       throw error;
+    }
+  }
+
+  /** Names that are patterns say nothing of a single file, and another machine is not asked. */
+  async missingFiles(worker: Thread, { expectedFiles }: AssignmentTask): Promise<string[]> {
+    if (runsOnVantle(settingsOfTurn(worker))) return [];
+    try {
+      const folder = await resolveThreadPath(this.#host, worker.projectId, worker.id);
+      const named = expectedFiles.filter((path) => !/[*?[{]/.test(path));
+      const found = await Promise.all(named.map((path) => lstat(join(folder, path)).catch(whenMissing(undefined))));
+      return named.filter((_path, index) => !found[index]);
+    } catch (error) {
+      this.#host.log.error('The files of an Assignment task could not be looked for', { threadId: worker.id }, error);
+      return [];
     }
   }
 

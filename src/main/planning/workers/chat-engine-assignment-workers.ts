@@ -49,6 +49,7 @@ export class ChatEngineAssignmentWorkers
     this.workers.retireReplaced(...ids);
   readonly changedFiles: Partner['changedFiles'] = (worker) => this.workers.changedFiles(worker);
   readonly handOver: Partner['handOver'] = (...worker) => this.workers.handOver(...worker);
+  readonly missingFiles: Partner['missingFiles'] = (...worker) => this.workers.missingFiles(...worker);
   readonly failedCommands: Partner['failedCommands'] = (worker) => this.workers.failedCommands(worker);
   readonly wordsToWorkers: Partner['wordsToWorkers'] = (assignment) =>
     wordsToWorkers(this.host, assignment, assignment.content.tasks);
