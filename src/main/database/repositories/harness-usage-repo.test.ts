@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { CRASHED_TURN_MESSAGE } from '../../../lib/types/checkpoint.ts';
 import type { UsageEvent } from '../../../lib/types/usage.ts';
 import { testDatabase } from '../test-database.ts';
 import { HarnessUsageRepo } from './harness-usage-repo.ts';
@@ -143,6 +144,11 @@ it('adds up what a thread has spent, each turn once, also after its records were
   settle('b', { modelId: 'large', createdAt: 9_500, costUsd: 2 });
   await repo.flushPendingWrites();
   expect(repo.listByThread('p1', 't1')).toMatchObject([others, { costUsd: 2.5, messageCount: 3, lastUsedAt: 9_500 }]);
+
+  // What an agent had used when the app broke off is unknown, which is not nothing.
+  settle('cut', { ...unpriced, tokens: NO_TOKENS, createdAt: 9_600, retryCause: CRASHED_TURN_MESSAGE });
+  await repo.flushPendingWrites();
+  expect(repo.listByThread('p1', 't1')).toMatchObject([others, { costUsd: 2.5, unavailableCostEvents: 2 }]);
 });
 
 it('reads and clears the usage of a range, models apart from tools', async () => {

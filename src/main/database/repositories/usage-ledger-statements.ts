@@ -1,4 +1,5 @@
 import { messageTokens } from '../../../lib/conversation/message-tokens.ts';
+import { CRASHED_TURN_MESSAGE } from '../../../lib/types/checkpoint.ts';
 import type { SqlValue, Statement } from '../../../lib/types/database.ts';
 import type { UsageEvent, UsageEventFeature } from '../../../lib/types/usage.ts';
 import { COUNTERS } from '../schema/usage.ts';
@@ -75,7 +76,10 @@ export const TURN_FEATURES: readonly UsageEventFeature[] = ['main', 'assignment'
 /** All that models do for a thread's work, its plans and side chats too, without what the app asks them for itself. */
 const THREAD_FEATURES: readonly UsageEventFeature[] = [...TURN_FEATURES, 'subagent', 'ephemeral', 'image_descriptor'];
 
-/** Brings the totals of a thread, or of all, up to date with the records of their calls. */
+/**
+ * Brings the totals of a thread, or of all, up to date with the records of their calls. One that used nothing as far as is known
+ * is left out, unless the app broke off before it could know.
+ */
 export function accumulateStatements(threadId?: string): Statement[] {
   const [ofThread, params] = threadId === undefined ? ['true', []] : ['thread_id = ?', [threadId]];
   const statements = [
@@ -87,7 +91,7 @@ export function accumulateStatements(threadId?: string): Statement[] {
       FROM usage_events
       WHERE ${ofThread} AND thread_id IN (SELECT id FROM threads) AND harness_id IS NOT NULL AND utility_id IS NULL
         AND feature IN (${THREAD_FEATURES.map((feature) => `'${feature}'`).join(', ')})
-        AND (tokens_total IS NOT NULL OR cost_usd IS NOT NULL)`,
+        AND (tokens_total IS NOT NULL OR cost_usd IS NOT NULL OR retry_cause = '${CRASHED_TURN_MESSAGE}')`,
     `DELETE FROM harness_usage_models WHERE ${ofThread}`,
     `INSERT INTO harness_usage_models (thread_id, harness_id, provider_id, model_id, thinking_level, ${COUNTER_COLUMNS})
       SELECT thread_id, harness_id, provider_id, model_id, thinking_level, ${SUMS}
