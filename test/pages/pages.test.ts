@@ -318,6 +318,23 @@ describe('drafts', () => {
     await soon(() => message(page).inputValue()).toBe('For later');
   });
 
+  test('whoever asks again after sending something to the awaited thread begins another', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await page.evaluate(() => standIn.held.set('thread:create', Promise.withResolvers()));
+    for (const task of ['Count all tests', 'Sort them']) {
+      await page.keyboard.press('Control+n');
+      await page.keyboard.type(task);
+      await page.keyboard.press('Enter');
+    }
+    await page.keyboard.type('And the');
+    await page.evaluate(() => standIn.held.get('thread:create')?.resolve());
+    await soon(() => callsOf(page, 'agent:sendPrompt')).toHaveLength(2);
+    const sent = await callsOf(page, 'agent:sendPrompt');
+    expect(sent.map(([, , , text]) => text)).toEqual(['Count all tests', 'Sort them']);
+    expect(new Set(sent.map(([, threadId]) => threadId)).size).toBe(2);
+    await soon(() => message(page).inputValue()).toBe('And the');
+  });
+
   test('what is typed while the app opens the folder that it was started with is for that one', async () => {
     const page = await host.open({ scenario: 'busy' });
     await using _ = await page.addInitScript(() => {

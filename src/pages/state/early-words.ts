@@ -15,6 +15,8 @@ export class EarlyWords {
   readonly typed = new Store<Typed | null>(null);
   readonly #drafts: Drafts;
   readonly #outbox: Outbox;
+  /** Of threads that are still being made while a later one is awaited, in their order. */
+  readonly #earlier: Typed[] = [];
   /** Of a thread that never came, when there was no other to leave them with. */
   #left = '';
 
@@ -25,6 +27,15 @@ export class EarlyWords {
 
   expect(): void {
     this.typed.update((typed) => typed ?? { sent: '', text: '' });
+  }
+
+  /** Answers whether the awaited thread was sent something already. What is typed from now on is then for the one after it. */
+  expectNext(): boolean {
+    const typed = this.typed.get();
+    if (!typed?.sent) return false;
+    this.#earlier.push(typed);
+    this.typed.set({ sent: '', text: '' });
+    return true;
   }
 
   write(text: string): void {
@@ -51,6 +62,8 @@ export class EarlyWords {
   }
 
   #take(): Typed {
+    const earlier = this.#earlier.shift();
+    if (earlier) return earlier;
     const typed = this.typed.get() ?? { sent: '', text: '' };
     this.typed.set(null);
     return typed;

@@ -372,12 +372,19 @@ export class Workspace {
     from = this.navigation.whereabouts,
   ): Promise<Thread | undefined> {
     const isAwaited = from.turns === this.navigation.whereabouts.turns;
-    // A double click asks again before the first thread is there.
-    const made =
-      this.#beginning.get(place)?.made ?? this.#made(make, isAwaited).finally(() => this.#beginning.delete(place));
+    const before = this.#beginning.get(place)?.made;
+    // A double click asks again before the first thread is there. Whoever has sent that one something means another.
+    const isNext = before !== undefined && this.earlyWords.expectNext();
+    const made: Promise<Thread | undefined> =
+      before && !isNext
+        ? before
+        : this.#made(isNext ? () => before.then(make) : make, isAwaited).finally(() => {
+            if (this.#beginning.get(place)?.made === made) this.#beginning.delete(place);
+          });
     this.#beginning.set(place, { made, turns: from.turns });
     const thread = await made;
-    if (thread) this.navigation.arriveAt(thread.id, from);
+    // Whoever awaits the next one by now goes to that.
+    if (thread && !this.#beginning.has(place)) this.navigation.arriveAt(thread.id, from);
     return thread;
   }
 
