@@ -1,9 +1,11 @@
 import { realpath } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import type { GitBranch, GitRemoteUpdate, GitStatus } from '../../../lib/types/source-control/git.ts';
 import { placeRefusal } from '../../../lib/workspace/work-words.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
-import { readIgnoredWork, SCRATCH } from '../ignored-work.ts';
+import { gitText } from '../git-runner.ts';
+import { CHECKOUT_OF_ITS_OWN, readIgnoredWork, SCRATCH } from '../ignored-work.ts';
+import { readUnpushedSubmodules } from '../unpushed-submodules.ts';
 import type { GitClient } from './git-client.ts';
 import { GitRefusal } from './git-failures.ts';
 import { BRANCH_FORMAT, parseBranchRefs, parseRemoteUpdates, REMOTE_UPDATE_FORMAT } from './git-parsers.ts';
@@ -161,11 +163,21 @@ async function removeWorktreesForBranch(
       await git
         // Git would erase new files that the user has it leave out of a status.
         .with({ config: [['status.showUntrackedFiles', 'normal']] })
-        .run('worktree', 'remove', path)
+        .run('worktree', 'remove', ...((await holdsOnlySubmodules(path)) ? ['--force'] : []), path)
         .catch(() => undefined);
     // The folder is no checkout any more. This forgets others too, whose disk may only be away, so it is the last resort.
     else if (prunable) await git.run('worktree', 'prune').catch(() => undefined);
   }
+}
+
+/** Git removes a checkout with submodules only by force, with whatever else is in it. */
+async function holdsOnlySubmodules(checkout: string): Promise<boolean> {
+  const status = ['status', '--porcelain', '--ignore-submodules=none', '--untracked-files=normal'];
+  return (
+    (await pathIsAccessible(join(checkout, '.gitmodules'))) &&
+    (await gitText(checkout, [...CHECKOUT_OF_ITS_OWN, ...status])) === '' &&
+    (await readUnpushedSubmodules(checkout)).length === 0
+  );
 }
 
 /** As git judges it when it is asked to delete a branch. */

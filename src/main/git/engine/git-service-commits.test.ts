@@ -1,7 +1,7 @@
 import { appendFileSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { isolateGit, repositories } from '../../../../test/support/git-repository.ts';
+import { isolateGit, repositories, TestRepository } from '../../../../test/support/git-repository.ts';
 import { GitService } from './git-service.ts';
 
 isolateGit();
@@ -201,5 +201,26 @@ test('branches are listed with their remotes and worktrees, and a worktree with 
   const busy = new GitService({ workIn: async () => [{ kind: 'agent', name: 'Parser', endsWith: 'app' }] });
   await expect(busy.deleteBranch(repo.path, 'feature')).rejects.toThrow('“Parser” is at work in the checkout');
   await git.deleteBranch(repo.path, 'heads/feature');
+  expect([existsSync(tree.path), repo.git('branch')]).toEqual([false, '* main']);
+});
+
+test('a branch goes with its checkout’s submodules, unless one holds work that is nowhere else', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  const lib = TestRepository.create(at('lib'));
+  lib.commit('Start', { a: '1' });
+  const withFiles = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet'];
+  repo.git(...withFiles, 'add', at('lib'), 'lib');
+  repo.git('commit', '-qm', 'Start');
+  const tree = repo.worktree(at('tree'), 'feature');
+  tree.git(...withFiles, 'update', '--init');
+  const inner = new TestRepository(join(tree.path, 'lib'));
+  inner.write({ a: '2' });
+  await expect(git.deleteBranch(repo.path, 'feature')).rejects.toThrow(tree.path);
+  inner.git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.invalid', 'commit', '-qam', 'Later');
+  tree.git('commit', '-qam', 'Later lib');
+  await expect(git.deleteBranch(repo.path, 'feature', true)).rejects.toThrow(tree.path);
+  inner.git('push', '-q', 'origin', 'HEAD:refs/heads/later');
+  await git.deleteBranch(repo.path, 'feature', true);
   expect([existsSync(tree.path), repo.git('branch')]).toEqual([false, '* main']);
 });

@@ -4,8 +4,9 @@ import { count } from '../../../lib/count.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
 import { CHECKOUT_OF_ITS_OWN, readIgnoredWork } from '../../git/ignored-work.ts';
+import { readUnpushedSubmodules } from '../../git/unpushed-submodules.ts';
 import { SCRATCH_FOLDER } from './kept-scratch.ts';
-import { readCommit, readUnpushedSubmodules, refOf, runGit } from './worktree-git.ts';
+import { readCommit, refOf, runGit } from './worktree-git.ts';
 
 interface StatusEntry {
   code: string;
