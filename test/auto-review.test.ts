@@ -143,6 +143,8 @@ test(
       .getByText(/\.env\.local/)
       .first()
       .waitFor();
+    // Nobody agrees to a change they can't read.
+    await card.getByRole('region', { name: 'Changes of the file' }).getByText('A=1').waitFor();
     expect(existsSync(file_path)).toBe(false);
     await refuse(work);
     await work.answered('Added.');

@@ -1,4 +1,4 @@
-import { useState, type ReactNode } from 'react';
+import { useMemo, useState, type ReactNode } from 'react';
 import { showMarks } from '../../lib/direction-marks.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import { commandSteps, type CommandStep } from '../../lib/commands/command-steps.ts';
@@ -16,7 +16,11 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { directoryOf } from '../../lib/workspace/former-directories.ts';
 import { Markdown } from '../conversation/markdown/markdown.tsx';
+import { editsIn } from '../conversation/steps/line-changes.ts';
 import { argumentLines, commandOf, within } from '../conversation/steps/tool-line.ts';
+import type { Sides } from '../diff/diff-lines.ts';
+import { DiffView } from '../diff/diff-view.tsx';
+import { languageOf } from '../files/path-names.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { CommandText } from '../ui/command-text.tsx';
@@ -46,7 +50,10 @@ export function PermissionCard({
   const { content: instead, change: setInstead } = useUnsaved<string>(insteadKey(thread.id, request.id));
   const [busy, setBusy] = useState(false);
   const always = request.policy?.always;
-  const { title, about, steps, isCode, command } = askedFor(request, directoryOf(thread));
+  const { title, about, steps, isCode, command, edits } = useMemo(
+    () => askedFor(request, directoryOf(thread)),
+    [request, thread],
+  );
   const plan = planIn(request);
   const risk = plan === undefined ? request.policy?.risk : undefined;
   const critical = risk === 'critical';
@@ -103,6 +110,9 @@ export function PermissionCard({
                 ))}
               </ol>
             ))}
+          {edits?.map((sides, index) => (
+            <DiffView key={index} sides={sides} language={languageOf(steps[0]?.text ?? '')} layout="unified" />
+          ))}
           {reason && <p className="why">{reason}</p>}
           {always && <p className="why">“Allow always” holds {always}.</p>}
         </>
@@ -199,11 +209,24 @@ function marked({ text, harm = [] }: CommandStep): ReactNode {
     );
 }
 
+/** How much of the file a change concerns, if it isn't one place. */
+function reachOf(kind: 'edit' | 'write', input: Record<string, unknown>): string | undefined {
+  if (kind === 'write') return 'The file then holds this and nothing else.';
+  return input['replace_all'] || input['replaceAll'] ? 'Wherever it stands in the file.' : undefined;
+}
+
 /** What is to be allowed, in words and as it would be done. */
 function askedFor(
   request: PermissionRequest,
   folder: string,
-): { title: string; about?: string | undefined; steps: CommandStep[]; isCode: boolean; command?: string } {
+): {
+  title: string;
+  about?: string | undefined;
+  steps: CommandStep[];
+  isCode: boolean;
+  command?: string;
+  edits?: Sides[];
+} {
   const { metadata, permission, patterns } = request;
   if (permission === PROJECT_PROGRAMS_PERMISSION && Array.isArray(metadata.programs)) {
     const programs = metadata.programs.filter(isRecord);
@@ -235,8 +258,17 @@ function askedFor(
       return { title: 'Run this command?', steps: commandSteps(command, folder), isCode: true, command };
     }
     case 'edit':
-    case 'write':
-      return { title: patterns.length > 1 ? 'Change these files?' : 'Change this file?', steps: paths, isCode: true };
+    case 'write': {
+      // Nobody agrees to a change they can't read. Without a path, the arguments stand there already.
+      const edits = patterns.length ? editsIn(tool, input).filter(({ before, after }) => before !== after) : [];
+      return {
+        title: patterns.length > 1 ? 'Change these files?' : 'Change this file?',
+        about: edits.length ? reachOf(kind, input) : undefined,
+        steps: paths,
+        isCode: true,
+        edits,
+      };
+    }
     case 'read':
     case 'search':
       return { title: patterns.length > 1 ? 'Read these?' : 'Read this?', steps: paths, isCode: true };

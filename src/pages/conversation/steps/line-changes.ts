@@ -27,16 +27,20 @@ export function changesOf(part: ToolPart): LineChanges | undefined {
 export function editsOf(part: ToolPart): Sides[] {
   const { input, status, output = '' } = part.state;
   if (status !== 'completed') return [];
-  switch (toolKindOf(part.tool)) {
+  // What a written file held before isn't told. The file itself may be called so.
+  const isKnown = toolKindOf(part.tool) !== 'write' || /created/i.test(output.replaceAll(pathOf(part), ''));
+  return isKnown ? editsIn(part.tool, input) : [];
+}
+
+/** What a call puts in the place of what, as far as its arguments tell. A whole file has no former text here. */
+export function editsIn(tool: string, input: Record<string, unknown>): Sides[] {
+  switch (toolKindOf(tool)) {
     case 'write':
-      // The file itself may be called so.
-      return /created/i.test(output.replaceAll(pathOf(part), ''))
-        ? [{ before: '', after: firstText(input, 'content') }]
-        : [];
+      return [{ before: '', after: firstText(input, 'content') }];
     case 'edit': {
       const patch = firstText(input, 'patch', 'diff', 'patchText', 'input');
-      const patched = [...listOf(input.changes).flatMap(readChange), ...readPatch(patch)];
-      return patched.length ? patched : replacements(listOf(input.edits), input);
+      const patched = [...listOf(input['changes']).flatMap(readChange), ...readPatch(patch)];
+      return patched.length ? patched : replacements(listOf(input['edits']), input);
     }
     default:
       return [];

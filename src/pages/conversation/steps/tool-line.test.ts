@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ToolPart } from '../../../lib/types/agent-message.ts';
-import { changesOf, editsOf } from './line-changes.ts';
+import { changesOf, editsIn, editsOf } from './line-changes.ts';
 import { isQuestionTool, lineOf } from './tool-line.ts';
 
 const call = (tool: string, state: Partial<ToolPart['state']> = {}): ToolPart => ({
@@ -92,4 +92,6 @@ test('a file that is written over is no new one, whatever it is called', () => {
   const written = (output: string) => editsOf(call('Write', { input: { file_path, content: 'a' }, output }));
   expect(written(`The file ${file_path} has been updated successfully.`)).toEqual([]);
   expect(written(`File created successfully at: ${file_path}`)).toEqual([{ before: '', after: 'a' }]);
+  // Before it is written, all of it can be read.
+  expect(editsIn('Write', { file_path, content: 'a' })).toEqual([{ before: '', after: 'a' }]);
 });
