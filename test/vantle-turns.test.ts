@@ -221,6 +221,8 @@ test('Claude Code works on another machine, through a lost connection and the en
   machine.cutCable();
   try {
     await app.page.getByText(/Attic is out of reach/).waitFor({ timeout: 120_000 });
+    // Whoever hears the window is told, too.
+    await app.page.locator('body > .spoken', { hasText: 'Attic is out of reach.' }).waitFor({ state: 'attached' });
     await press(app.page, 'Stop');
     await dialogOf(app.page).getByText('may still be at work there').waitFor();
     await look(app, 'vantle-gone');

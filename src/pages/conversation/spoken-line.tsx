@@ -1,6 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
+import type { SessionStatus } from '../../lib/types/session.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { runsOnVantle } from '../../lib/vantles/vantle.ts';
 import { brokeOff } from '../../lib/workspace/thread-needs.ts';
+import { settingsOfTurn } from '../../lib/workspace/turn-model.ts';
 import { newestBeginning } from '../changes/changes-of-turns.ts';
 import type { Changes } from '../changes/changes.ts';
 import type { WaitingCard } from '../state/cards.ts';
@@ -20,6 +23,8 @@ import type { Turn } from './turns.ts';
 
 /** What follows from the line is heard behind it. */
 const BEHIND_LINE_MS = 600;
+/** An obstacle that passes sooner is none. */
+const OBSTACLE_MS = 3_000;
 
 /** For those who hear the window: one line when the agent begins, asks or comes to rest. The line in view changes all the time. */
 export function SpokenLine({
@@ -62,7 +67,34 @@ export function SpokenLine({
     const timer = setTimeout(() => notices.say(then, 'goes on'), BEHIND_LINE_MS);
     return () => clearTimeout(timer);
   }, [notices, then]);
+  useReach(thread, conversation, words);
   return <Spoken words={isNews ? words : ''} />;
+}
+
+/** What keeps the agent from its provider, or the app from the agent's machine, and the end of that. */
+function useReach(thread: Thread, conversation: Conversation, words: string): void {
+  const { notices } = useWorkspace();
+  const obstacle = useSelected(conversation.status, (status) =>
+    isAtWork(thread) ? obstacleIn(status, runsOnVantle(settingsOfTurn(thread))) : '',
+  );
+  const isGoingOn = isAtWork(thread);
+  const told = useRef('');
+  useEffect(() => {
+    if (!isGoingOn) told.current = '';
+    if (obstacle === told.current) return;
+    const timer = setTimeout(() => {
+      told.current = obstacle;
+      notices.say(obstacle || words, 'reach');
+    }, OBSTACLE_MS);
+    return () => clearTimeout(timer);
+  }, [notices, isGoingOn, obstacle, words]);
+}
+
+/** Its first sentence: how long it has lasted, which follows, changes all the time. */
+function obstacleIn(status: SessionStatus | null | undefined, isElsewhere: boolean): string {
+  const note = isElsewhere ? status?.note : undefined;
+  const text = note ?? (status?.state === 'waiting' ? status.issue?.message : undefined);
+  return text ? sentenceOf(text.split(/(?<=\.) /, 1)[0]) : '';
 }
 
 /** The card behind one that was answered is news, though the agent stands still as before. */
