@@ -1,5 +1,5 @@
 import { Eye, EyeOff } from 'lucide-react';
-import { useState } from 'react';
+import { useId, useState } from 'react';
 import type { PendingQuestionRequest, SecretDraft } from '../../lib/types/pending-question.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -29,6 +29,7 @@ export function SecretCard({ card, thread, focus }: { card: PendingQuestionReque
   const [shown, setShown] = useState<number | null>(null);
   const [busy, setBusy] = useState(false);
   const saver = useLateSave();
+  const id = useId();
   const filled = drafts.every((draft) => (draft.alternativeMode ? draft.alternative.trim() : draft.value));
   const [first] = card.questions;
   const title =
@@ -67,7 +68,7 @@ export function SecretCard({ card, thread, focus }: { card: PendingQuestionReque
           return (
             <div key={question.secretId ?? index} className="secret">
               <code>{name}</code>
-              <p>
+              <p id={`${id}${index}`}>
                 {question.description ?? (question.header ? question.prompt : '')} The agent is told the name, not the
                 value. Its commands can read the value.
               </p>
@@ -76,6 +77,7 @@ export function SecretCard({ card, thread, focus }: { card: PendingQuestionReque
                   <input
                     className="field"
                     aria-label={`Where ${name} is`}
+                    aria-describedby={`${id}${index}`}
                     placeholder="For example: the same as in the staging utility"
                     value={draft.alternative}
                     onChange={(event) => change(index, { alternative: event.target.value })}
@@ -85,6 +87,7 @@ export function SecretCard({ card, thread, focus }: { card: PendingQuestionReque
                   <input
                     className="field"
                     aria-label={name}
+                    aria-describedby={`${id}${index}`}
                     type={shown === index ? 'text' : 'password'}
                     autoComplete="off"
                     value={draft.value}

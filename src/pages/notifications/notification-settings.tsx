@@ -24,7 +24,12 @@ export function NotificationSettings() {
   const outcome = refusal ? { status: 'failed', message: refusal } : tested;
   const change = (patch: Partial<typeof sound>) =>
     void settings.change({ inAppNotificationSound: { ...sound, ...patch } });
-  const test = () => void notices.attempt(async () => setTested(await api.invoke('notification:test')));
+  const test = () =>
+    void notices.attempt(async () => {
+      const result = await api.invoke('notification:test');
+      setTested(result);
+      notices.say(refusal ?? result.message, 'notification test');
+    });
 
   return (
     <div className="sheet-of-settings">

@@ -30,6 +30,11 @@ export function CleanupSettings() {
   const { api, settings, notices, projects } = useWorkspace();
   const config = useStore(settings.config);
   const { state, progress } = useCleanup();
+  const [begun, setBegun] = useState('');
+  const ended = state?.lastRun;
+  useEffect(() => {
+    if (ended?.runId === begun) notices.say(summaryText(ended), 'clean-up');
+  }, [notices, ended, begun]);
   if (!config || !state) return null;
   const { tdlCleanupExcludedCategories: kept } = config;
   const running = progress && ['preparing', 'sweeping'].includes(progress.phase) ? progress : null;
@@ -73,7 +78,7 @@ export function CleanupSettings() {
             type="button"
             className="plain"
             disabled={state.running}
-            onClick={() => void notices.attempt(() => api.invoke('tdlCleanup:run'))}
+            onClick={() => void notices.attempt(async () => setBegun((await api.invoke('tdlCleanup:run')).runId))}
           >
             Clean up now
           </button>
