@@ -20,8 +20,8 @@ export interface AppServerHost {
   startingTurns: number;
   /** OpenAI refused the credential it began with, and it will not look for a newer one. */
   signInRefused?: boolean;
-  /** The files that open items would change, by thread and item: their approvals do not name them. */
-  readonly changedFiles: Map<string, { paths: string[]; deletes: boolean }>;
+  /** What open items would change, by thread and item: their approvals do not tell it. */
+  readonly changedFiles: Map<string, { changes: UnknownRecord[]; paths: string[]; deletes: boolean }>;
   /** The conversations it holds, by native thread id. */
   readonly threads: Map<string, LoadedThread>;
 }

@@ -46,7 +46,10 @@ export class CodexDriverQuestions {
     if (permission !== undefined) {
       const change = host.changedFiles.get(itemKey(params, params['itemId']));
       const { projectPath } = this.#driver.threadSessionsByNativeId.get(active.nativeThreadId) ?? {};
-      const details = approvalDetails(change?.paths ?? [], params, projectPath);
+      const details = {
+        ...approvalDetails(change?.paths ?? [], params, projectPath),
+        ...(change && { changes: change.changes }),
+      };
       return this.#askPermission(active, { id, method, params }, change?.deletes ? 'delete' : permission, details);
     }
     if (method === CODEX_MCP_APPROVAL_METHOD) return this.#askServerPermission(active, { id, method, params });
@@ -88,6 +91,7 @@ export class CodexDriverQuestions {
     if (method === 'item/completed') host.changedFiles.delete(key);
     else
       host.changedFiles.set(key, {
+        changes,
         paths: changes.flatMap(pathsOfChange),
         deletes: changes.some((change) => recordOf(change, 'kind')?.['type'] === 'delete'),
       });

@@ -348,7 +348,7 @@ test('a saved reset is used up once, whatever is heard of it', async () => {
   expect(asked[1]).toEqual(asked[0]);
 });
 
-test('a change that deletes a file is asked for as a deletion', () => {
+test('a change of files is asked for with what it changes, and as a deletion if it deletes', () => {
   const driver = new TestDriver();
   const host = { changedFiles: new Map() } as unknown as AppServerHost;
   driver.activeTurns.set('s', runningTurn(host, 't'));
@@ -357,12 +357,12 @@ test('a change that deletes a file is asked for as a deletion', () => {
   const { questions } = driver.units;
   for (const [id, type] of ['update', 'delete'].entries()) {
     const turn = { threadId: 'n', turnId: 't' };
-    const item = { type: 'fileChange', id: type, changes: [{ path: '/p/a', kind: { type } }] };
+    const item = { type: 'fileChange', id: type, changes: [{ path: '/p/a', kind: { type }, diff: '-a' }] };
     questions.noteFileChange(host, 'item/started', { ...turn, item });
     void questions.handleServerRequest(host, id, 'item/fileChange/requestApproval', { ...turn, itemId: type });
   }
   expect(asked).toMatchObject([
-    { permission: { permission: 'edit', patterns: ['/p/a'] } },
+    { permission: { permission: 'edit', patterns: ['/p/a'], metadata: { changes: [{ diff: '-a' }] } } },
     { permission: { permission: 'delete', patterns: ['/p/a'] } },
   ]);
 });
