@@ -1,15 +1,17 @@
+import { stat } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { decodeText } from '../../lib/formats/decode-text.ts';
 import { parseDataUrl } from '../../lib/formats/image-bytes.ts';
 import type { PromptAttachment } from '../../lib/types/driver.ts';
 import { Logger } from '../base/logger.ts';
 import { readPlainFile } from '../base/read-plain-file.ts';
-import { attachmentLabel, baseType } from './attachment-reference.ts';
+import { attachmentLabel, attachmentTarget, baseType } from './attachment-reference.ts';
 
 /** Attachments that travel inside the prompt, for harnesses and providers that refuse them as files. */
 
 /** Characters of all files together. What is beyond them is named, and the agent reads in it as it needs to. */
 export const MAX_TEXT_IN_PROMPT = 100_000;
+const MAX_BYTES_PER_CHARACTER = 4;
 
 const SVG_MIME = 'image/svg+xml';
 const TEXT_MIME_PREFIX = 'text/';
@@ -146,6 +148,15 @@ export function isTextAttachment(attachment: PromptAttachment): boolean {
   if (mime.startsWith(TEXT_MIME_PREFIX) || TEXT_LIKE_MIMES.has(mime)) return true;
   if (BINARY_MIMES.has(mime) || BINARY_MIME_PREFIXES.some((prefix) => mime.startsWith(prefix))) return false;
   return Object.hasOwn(TEXT_EXTENSION_LANGUAGE, attachmentExtension(attachment));
+}
+
+/** Told by the file's size alone: to read a table of 300 MB for this would hold up every window for half a minute. */
+export async function isTextBeyondPrompt(attachment: PromptAttachment): Promise<boolean> {
+  if (!isTextAttachment(attachment) && !isSvgAttachment(attachment)) return false;
+  const file = await attachmentTarget(attachment)
+    .then((path) => stat(path))
+    .catch(() => undefined);
+  return file !== undefined && file.size > MAX_TEXT_IN_PROMPT * MAX_BYTES_PER_CHARACTER;
 }
 
 /** Nothing when it can't be read, so that the caller sends the file instead. */

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -8,6 +8,7 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { writeZip } from '../base/zip.ts';
 import { attachmentBytes, attachmentReference, attachmentTarget } from './attachment-reference.ts';
 import { ImageSourceError, materializeAttachment, materializeDataUrlAttachment } from './attachment-staging.ts';
+import { claudeStreamInput } from './claude-code/claude-input.ts';
 import { attachmentParts } from './opencode/prompt.ts';
 import { composePiPrompt } from './pi/pi-attachments.ts';
 import { formatTextAsText, inlineSvgAttachments, isTextAttachment, readTextAttachment } from './attachment-text.ts';
@@ -140,6 +141,18 @@ describe('attachments', () => {
     const named = [3, 4, 5].map((index) => expect.stringContaining(`Location: ${join(folder, `${index}`)}\n`));
     expect(await sent(/^audio/)).toEqual([...mimes.slice(0, 3), ...named]);
     expect(await sent()).toEqual([...mimes.slice(0, 2), expect.stringContaining('MIME type: audio/mpeg\n'), ...named]);
+  });
+
+  it('are named unread where they are too long for a prompt', async () => {
+    const path = join(folder, 'admissions.csv');
+    await writeFile(path, '');
+    await truncate(path, 3 * 2 ** 30);
+    const table = { mime: 'text/csv', url: pathToFileURL(path).href };
+    const named = { type: 'text', text: expect.stringContaining(`Location: ${path}\n`) };
+    expect(await attachmentParts([table], folder)).toEqual([named]);
+    expect(JSON.parse(await claudeStreamInput(folder, 'Sum it up.', [table]))).toMatchObject({
+      message: { content: [{ text: 'Sum it up.' }, named] },
+    });
   });
 
   it('are described by a checked path', async () => {

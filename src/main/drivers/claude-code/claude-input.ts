@@ -10,7 +10,7 @@ import {
   isRemoteAttachment,
 } from '../attachment-reference.ts';
 import { materializeAttachment } from '../attachment-staging.ts';
-import { MAX_TEXT_IN_PROMPT } from '../attachment-text.ts';
+import { isTextBeyondPrompt, MAX_TEXT_IN_PROMPT } from '../attachment-text.ts';
 
 /** Text beyond the `text/` family. */
 const CLAUDE_TEXT_MIMES = new Set([
@@ -93,6 +93,7 @@ async function attachmentBlock(attachment: PromptAttachment): Promise<ContentBlo
   if (mime === 'application/pdf') return { type: 'document', source: await binarySource(attachment, mime), title };
   if (mime.startsWith('text/') || CLAUDE_TEXT_MIMES.has(mime)) {
     if (isRemoteAttachment(attachment)) throw new Error(`Claude cannot attach remote text files directly: ${title}`);
+    if (await isTextBeyondPrompt(attachment)) return { type: 'text', text: await attachmentReference(attachment) };
     const data = decodeText(await attachmentBytes(attachment));
     return { type: 'document', source: { type: 'text', media_type: 'text/plain', data }, title };
   }

@@ -8,6 +8,7 @@ import {
   formatSvgAsText,
   formatTextAsText,
   isTextAttachment,
+  isTextBeyondPrompt,
   MAX_TEXT_IN_PROMPT,
   readSvgAttachmentText,
   readTextAttachment,
@@ -36,7 +37,7 @@ export async function attachmentParts(
   for (const given of attachments) {
     const { mime, url, filename } = await materializeAttachment(given, join(projectPath, '.tdl/tmp/staged'));
     const file = { mime, url: isAbsolute(url) ? pathToFileURL(url).href : url, ...(filename && { filename }) };
-    const text = await inlined(file);
+    const text = (await isTextBeyondPrompt(file)) ? undefined : await inlined(file);
     if (text === undefined && isHandedOn(file)) {
       parts.push({ type: 'file', ...file });
     } else if (text === undefined || (text.length > room && isTextAttachment(file))) {
