@@ -102,6 +102,19 @@ test('whoever saves twice keeps what a program wrote meanwhile', async () => {
   expect([read(), state()?.editor?.sliceDoc(), state()?.dirty]).toEqual(['N\n1\n2\n3\n', read(), false]);
 });
 
+test('a save that a program forestalls again and again says so, and loses nothing', async () => {
+  const { files, notices, write, state, read, put } = openFile();
+  put('n\n0\n');
+  await files.show('a.txt');
+  write('N\n0\n');
+  const program = setInterval(() => put(`${read()}0\n`));
+  expect(await files.save('a.txt', 'N\n0\n')).toBe(false);
+  clearInterval(program);
+  expect(notices.list.get()).toMatchObject([{ message: expect.stringContaining('writes to it all the time') }]);
+  expect(await files.save('a.txt', state()?.editor?.sliceDoc() ?? '')).toBe(true);
+  expect([read()?.slice(0, 4), notices.list.get()]).toEqual(['N\n0\n', []]);
+});
+
 test('a text outlives its file, and is never written over another one', async () => {
   const { files, notices, write, state, read, put } = openFile();
   await files.show('a.txt');

@@ -12,6 +12,9 @@ import type { FileDisk } from './file-disk.ts';
 import { isAnotherText, joinTexts, UNKNOWN } from './joined-texts.ts';
 import type { UnsavedTexts } from './unsaved-texts.ts';
 
+/** Of a file that grows while it is saved. */
+const MOST_JOINS = 20;
+
 /** Another text of the file, which somebody wrote to the disk. */
 export interface OtherText extends ProjectTextFile {
   /** The same, with what was written here in passages that it leaves alone. */
@@ -287,14 +290,18 @@ export class EditedFiles {
       const began = (known.theirs && replaced) ?? known.saved;
       // What has joined the text while this save waited for another must not go with it.
       let sent = joins === this.#joins.get(path) ? text : (known.editor?.sliceDoc() ?? known.recovered ?? text);
+      let joined = 0;
       const write = (from: ProjectTextFile, isAgain = false): Promise<ProjectTextFile | undefined> =>
         this.#disk.write(path, sent, from.revision).catch(async (error: unknown) => {
           const now = await this.#read(path);
           if (now && now.revision !== from.revision) {
-            const joined = await this.#join(path, from, now);
-            if (joined === undefined) return undefined;
-            sent = joined;
-            return write(now);
+            const whole = await this.#join(path, from, now);
+            if (whole === undefined) return undefined;
+            sent = whole;
+            joined += 1;
+            if (joined < MOST_JOINS) return write(now);
+            this.#notices.fail(new Error(`${path} is not saved: a program writes to it all the time.`), idOf(path));
+            return undefined;
           }
           const reason = errorText(error);
           const isLost = isAnswerLost(reason);
