@@ -1,4 +1,5 @@
 import {
+  appendFile,
   chmod,
   mkdir,
   mkdtemp,
@@ -12,10 +13,12 @@ import {
   symlink,
   writeFile,
 } from 'node:fs/promises';
+import disk from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Project } from '../../lib/types/project.ts';
 import { createBackgroundIo } from '../system/background-io.ts';
 import { measureDirectorySize } from './project-files/directory-size.ts';
@@ -147,6 +150,18 @@ test('a file that a program empties to write it anew is never taken for empty', 
   while ((await readFile(path, 'utf8')) !== 'mine');
   await writeFile(path, '');
   expect(await saved).toMatchObject({ content: 'mine' });
+});
+
+test('a line that a program adds as its log is replaced goes on in the new one', async () => {
+  const { revision } = await files.readText('p', 'docs/guide.md');
+  const replace = vi.spyOn(disk, 'rename').mockImplementation(async (from, to) => {
+    await appendFile(to, ' late');
+    replace.mockRestore();
+    await disk.rename(from, to);
+  });
+  syncBuiltinESMExports();
+  await files.writeText('p', 'docs/guide.md', 'mine', revision).finally(syncBuiltinESMExports);
+  expect(await readFile(join(root, 'docs/guide.md'), 'utf8')).toBe('mine late');
 });
 
 test('entries are created and renamed without ever replacing another', async () => {

@@ -1,5 +1,5 @@
 import { constants, type Stats } from 'node:fs';
-import { open, realpath, rename, rm } from 'node:fs/promises';
+import { appendFile, open, realpath, rename, rm } from 'node:fs/promises';
 import { dirname, sep } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ProjectTextFile } from '../../../lib/types/project-file.ts';
@@ -62,10 +62,16 @@ export async function writeResolvedText(
       await handle.close();
     }
     const appended = (await openForWriting(new Set([target]))).get(target);
-    if (revisionOf((await readBytes(target)).bytes) !== expectedRevision) throw new Error(CHANGED);
+    await using replaced = await open(target, constants.O_RDONLY | NO_FOLLOW | NO_BLOCK);
+    if (revisionOf(await replaced.readFile()) !== expectedRevision) throw new Error(CHANGED);
     if (appended === false) throw new Error(WRITTEN);
     if (appended) await overwrite(target, bytes);
-    else await rename(temporary, target);
+    else {
+      await rename(temporary, target);
+      // A program that opens its log for each line may just have written one more to the old file.
+      const late = await replaced.readFile();
+      if (late.length > 0) await appendFile(target, late);
+    }
   } finally {
     await rm(temporary, { force: true }).catch(() => {});
   }
