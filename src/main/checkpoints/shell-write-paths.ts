@@ -273,7 +273,9 @@ function matching(word: string, shell: Shell): string[] {
   const [pattern = '', ...others] = expand(word, shell);
   // For each round of a loop, that would take too long.
   if (others.length > 0) return [];
-  return filesMatching(resolve(mask(cwd), pattern), files).map((path) => mask(relative(cwd, path)));
+  // By its folder, a name that begins with a dash is told from an option.
+  const start = pattern.startsWith('./') ? './' : '';
+  return filesMatching(resolve(mask(cwd), pattern), files).map((path) => start + mask(relative(cwd, path)));
 }
 
 function located(words: readonly string[], shell: Shell): string[] {

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { changedPathsFromTool, fileChangeSource, projectRelativePath, toolWriteTargets } from './write-targets.ts';
 
-const FILES = ['a.txt', 'b.txt', 'c d.txt', 'web/a.txt', 'web/src/app.txt'];
+const FILES = ['a.txt', 'b.txt', 'c d.txt', 'web/a.txt', 'web/src/-x.txt', 'web/src/app.txt'];
 
 const part = (
   tool: string,
@@ -71,6 +71,7 @@ describe('a command is read as shells and interpreters run it', () => {
     'sed -i s/first/x/ *.txt web/*/ap?.txt',
     'echo more >> c*.txt',
     'rm -r w*',
+    'cd web/src && rm ./*',
     'grep -rl first web | xargs sed -i s/first/x/',
     "cd web && find . -name '*.txt' -type f -exec sed -i s/first/x/ {} \\; && touch b.log",
     "grep -rlZ --include='*.txt' first 2>/dev/null web | sort -z | xargs -0 -I {} sh -c 'rm \"{}\"'",
