@@ -1,5 +1,5 @@
 import { memo, useRef } from 'react';
-import { findAgent } from '../../lib/agents.ts';
+import { findAgent, PI_AGENT_ID } from '../../lib/agents.ts';
 import type { PermissionLevel } from '../../lib/permission-level.ts';
 import {
   GLOBAL_BROWSER_PROJECT_ID,
@@ -29,6 +29,8 @@ const AUTO_REVIEW: PermissionChoice = {
   note: 'Asks before work is lost, rights are given or private data leaves, and before unknown tools and secret files; the rest passes',
 };
 const FULL_ACCESS: PermissionChoice = { value: 'full_access', label: 'Full Access', note: 'Never asks' };
+/** Of the agent that comes with the app: whether it asks before secret files is a setting of its own. */
+const SECRETS_ASKED_NOTE = 'Asks at most before secret files';
 /** Of agents that can't ask. */
 const UNASKED_NOTES = {
   refused:
@@ -247,8 +249,12 @@ export function SettingsPickers({
 
 function permissionsOf({ harnessId = '', vantleId }: ThreadSettings): PermissionChoice[] {
   const agent = findAgent(harnessId);
-  const unasked = isRemoteVantleId(vantleId) && !agent?.asksElsewhere ? 'elsewhere' : agent?.asksNoPermission;
-  return [unasked ? { ...AUTO_REVIEW, note: UNASKED_NOTES[unasked] } : AUTO_REVIEW, FULL_ACCESS];
+  const isElsewhere = isRemoteVantleId(vantleId);
+  const unasked = isElsewhere && !agent?.asksElsewhere ? 'elsewhere' : agent?.asksNoPermission;
+  return [
+    unasked ? { ...AUTO_REVIEW, note: UNASKED_NOTES[unasked] } : AUTO_REVIEW,
+    harnessId === PI_AGENT_ID && !isElsewhere ? { ...FULL_ACCESS, note: SECRETS_ASKED_NOTE } : FULL_ACCESS,
+  ];
 }
 
 /** Leaves the choice to the agent. */
