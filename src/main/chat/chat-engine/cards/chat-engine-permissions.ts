@@ -49,7 +49,7 @@ import {
 } from './permission-request.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
 import { dropSessionCreations, trackAskedCreations, trackToolCreations } from '../changes/tool-creations.ts';
-import { followAnswer } from '../changes/turn-watch.ts';
+import { followAnswer, followEdit } from '../changes/turn-watch.ts';
 import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
 
 /** Only the user may release what is critical; an agent that speaks for them may not. */
@@ -423,7 +423,7 @@ export class ChatEnginePermissions extends EngineUnit {
     const sent = alternative === undefined && reply !== 'reject' ? 'once' : 'reject';
     // The user may have saved the file while the card stood. What another program saved is told from the call's work as that begins.
     const writesHere = sent === 'once' && !isRemoteVantleId(card.session.activeTurnVantleId);
-    if (writesHere) followAnswer(this.host, card.session.sessionId, request.tool?.callID, true);
+    if (writesHere) followEdit(this.host, card.session.sessionId, request.tool?.callID);
     const refusal = writesHere ? savedSinceRefusal(request, card.session) : undefined;
     const by = decider === TIMED_OUT ? 'time' : 'user';
     await noteAnswer(this.host, card.session.threadId, policyRequestOf(request), sent, by);
@@ -687,13 +687,13 @@ export class ChatEnginePermissions extends EngineUnit {
     this.host.broadcast({ type: 'permission.replied', sessionId: request.sessionId, requestId: request.id, reply });
   }
 
-  #tellDriver(
+  async #tellDriver(
     { session, request, harnessRequestId }: PendingPermission,
     driver: AgentDriver,
     reply: PermissionAnswer,
     message?: string,
   ): Promise<void> {
-    followAnswer(this.host, session.sessionId, request.tool?.callID, reply !== 'reject');
+    await followAnswer(this.host, session.sessionId, request.tool?.callID, reply !== 'reject');
     return driver.replyPermission(session.projectPath, harnessRequestId, reply, message, request.sessionId);
   }
 

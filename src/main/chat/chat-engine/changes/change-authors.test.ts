@@ -93,6 +93,18 @@ class Scene {
     await this.turns.settle(turn);
   }
 
+  /** For leave to run a command. Answers what ends it. */
+  async ask(command: string): Promise<ReturnType<ScriptedTurn['tool']>> {
+    const { turn, turns } = this;
+    const [end, metadata] = [turn.tool('bash', { command }), { command }];
+    const messageID = turn.transcript.at(-1)?.id ?? '';
+    const tool = { messageID, callID: `${messageID}-call` };
+    const permission = { id: 'leave', sessionId: turn.sessionId, permission: 'bash', patterns: [], metadata, tool };
+    turn.emit({ type: 'permission.asked', sessionId: turn.sessionId, permission });
+    await vi.waitFor(() => expect(turns.engine.state.pendingPermissions.size).toBe(1), 10_000);
+    return end;
+  }
+
   edit(path: string, turn = this.turn): void {
     const end = turn.tool('Write', { file_path: path });
     this.save(path, 'by the agent');
@@ -177,17 +189,12 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
   ],
   [
     'the user, while a command waits for leave',
-    async ({ turn, turns: { engine }, pause, save }) => {
-      const end = turn.tool('bash', { command: 'rm -rf /home' });
-      const messageID = turn.transcript.at(-1)?.id ?? '';
-      const [metadata, tool] = [{ command: 'rm -rf /home' }, { messageID, callID: `${messageID}-call` }];
-      const permission = { id: 'leave', sessionId: turn.sessionId, permission: 'bash', patterns: [], metadata, tool };
-      turn.emit({ type: 'permission.asked', sessionId: turn.sessionId, permission });
-      await vi.waitFor(() => expect(engine.state.pendingPermissions.size).toBe(1), 10_000);
-      save('chapter.md');
-      await pause();
-      await engine.replyPermission(TEST_PROJECT, 'leave', 'once');
-      save('made.js');
+    async (scene) => {
+      const end = await scene.ask('rm -rf /home');
+      scene.save('chapter.md');
+      await scene.pause();
+      await scene.turns.engine.replyPermission(TEST_PROJECT, 'leave', 'once');
+      scene.save('made.js');
       end('');
     },
     ['made.js?'],
@@ -221,20 +228,14 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
   [
     "a user's program, right when a command begins and when the user refuses it",
     async (scene) => {
-      const { turn, pause, save } = scene;
-      const { engine } = scene.turns;
+      const { pause, save } = scene;
       await scene.run('make');
       await pause();
       save('app.log', '0 again');
-      const end = turn.tool('bash', { command: 'rm -rf /home' });
-      const messageID = turn.transcript.at(-1)?.id ?? '';
-      const [metadata, tool] = [{ command: 'rm -rf /home' }, { messageID, callID: `${messageID}-call` }];
-      const permission = { id: 'no', sessionId: turn.sessionId, permission: 'bash', patterns: [], metadata, tool };
-      turn.emit({ type: 'permission.asked', sessionId: turn.sessionId, permission });
-      await vi.waitFor(() => expect(engine.state.pendingPermissions.size).toBe(1), 10_000);
+      const end = await scene.ask('rm -rf /home');
       await pause();
       save('app.log', '1');
-      await engine.replyPermission(TEST_PROJECT, 'no', 'reject', 'Leave it');
+      await scene.turns.engine.replyPermission(TEST_PROJECT, 'leave', 'reject', 'Leave it');
       end('', 'error');
       save('app.log', '2');
     },
@@ -452,6 +453,21 @@ test.concurrent.each<[when: string, work: (scene: Scene) => unknown, text: strin
       scene.save('chapter.md', 'half an hour');
       await scene.pause();
       await scene.replace('chapter.md', 'by the agent', { meanwhile: () => scene.save('chapter.md', 'an hour') });
+    },
+    'an hour',
+    '',
+  ],
+  [
+    'until a command gets leave that replaces it',
+    async (scene) => {
+      const end = await scene.ask('rm -rf *.md; date > chapter.md');
+      await scene.pause();
+      await scene.pause();
+      scene.save('chapter.md', 'an hour');
+      await scene.turns.engine.replyPermission(TEST_PROJECT, 'leave', 'once');
+      scene.save('chapter.md', 'by the agent');
+      end('');
+      await scene.pause();
     },
     'an hour',
     '',

@@ -1,4 +1,5 @@
 import { dirname, join, relative, resolve } from 'node:path';
+import { withTimeout } from '../../../../lib/async/timing.ts';
 import { mapInBatches } from '../../../../lib/async/work-queue.ts';
 import { bareToolName, isQuestionToolName, normalizedToolName } from '../../../../lib/conversation/tool-names.ts';
 import type { SubagentPart, ToolPart } from '../../../../lib/types/agent-message.ts';
@@ -24,6 +25,9 @@ const MOST_SAVED_BYTES = 64 * 1024 ** 2;
 /** Later than this a change is no longer the turn's. */
 export const LATE_CLAIM_WINDOW_MS = 10 * 60_000;
 const READING_TOOLS = /^(?:read|readfile|view|viewfile)$/;
+/** Somebody else may have saved a file while a command waited as long for the user's leave. */
+const SOME_WAIT_MS = 1000;
+const LONGEST_LOOK_MS = 3000;
 /** Runs that no call tells of. */
 const BACKGROUND = 'background ';
 
@@ -104,17 +108,27 @@ export function isSavedSinceRead({ watch, projectPath }: SessionRecord, path: st
   return true;
 }
 
-/** A call that has waited for the user's leave begins only now, or never: what has changed meanwhile is not its work. */
-export function followAnswer(
+/** The same for an edit alone, before it is decided whether it gets leave. */
+export function followEdit(host: ChatEngine, sessionId: string, callID = ''): void {
+  const run = host.sessionRegistry.get(sessionId)?.watch?.runs.get(callID);
+  if (run?.paths) void followAnswer(host, sessionId, callID, true);
+}
+
+/**
+ * A call that has waited for the user's leave begins only now, or never: what has changed meanwhile is not its work. A command
+ * must not begin before that is kept: nothing tells afterwards what stood in a file that it deletes.
+ */
+export async function followAnswer(
   host: ChatEngine,
   sessionId: string,
   callID: string | undefined,
   isAllowed: boolean,
-): void {
+): Promise<void> {
   const record = host.sessionRegistry.get(sessionId);
   const run = callID === undefined ? undefined : record?.watch?.runs.get(callID);
   if (!record?.watch || callID === undefined || !run || run.to !== undefined) return;
-  const { runs, own, others, isBlind } = record.watch;
+  const { watch } = record;
+  const { runs, own, others, isBlind } = watch;
   runs.delete(callID);
   // A look as the call was announced took what had just changed for its work.
   for (const [path, at] of isBlind ? [] : own)
@@ -122,8 +136,14 @@ export function followAnswer(
       own.delete(path);
       others.add(path);
     }
-  if (run.paths) noteEarlier(record.watch, record.projectPath, run.paths, true);
+  if (run.paths) noteEarlier(watch, record.projectPath, run.paths, true);
   else void lookAround(host, record);
+  if (isAllowed && !run.paths && run.from < Date.now() - SOME_WAIT_MS) {
+    runs.set(callID, { ...run, from: Infinity });
+    await withTimeout(Promise.resolve(watch.look), LONGEST_LOOK_MS, 'The project is large').catch(() => undefined);
+    // It may have been stopped.
+    if (runs.get(callID)?.to !== undefined) return;
+  }
   const now = Date.now();
   runs.set(callID, { ...run, from: now, ...(!isAllowed && { to: now, isRefused: true }) });
 }
@@ -271,10 +291,13 @@ async function sortChanges(
       const at = timeOfChange(now.projectRoot, isCarried ? dirname(path) : path, since);
       if (sortChange(watch, path, at) === 'others') theirs.add(path);
     });
+    // Nothing of the turn writes while the only call that goes on waits for leave.
+    const goingOn = [...watch.runs.values()].filter(({ to }) => to === undefined);
+    const rests = goingOn.length > 0 && goingOn.every(({ from }) => from === Infinity);
     // A command may change it next. Who switches to another branch has those files in git.
     for (const path of theirs.size > BATCH ? [] : theirs)
       // Where the turn was first, that is noted in any case.
-      if (!moved.has(path) && (watch.own.has(path) || isSettled(projectPath, path))) {
+      if (!moved.has(path) && (watch.own.has(path) || rests || isSettled(projectPath, path))) {
         const held = watch.saved.values().reduce((sum, { content }) => sum + content.length, 0);
         keepSaved(watch, projectPath, path, held < MOST_SAVED_BYTES);
         const saved = watch.saved.get(path);
