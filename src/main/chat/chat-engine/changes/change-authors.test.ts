@@ -416,6 +416,26 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
     ['chapter.md', 'letter.md?'],
   ],
   [
+    'a command that waits for leave to delete logs by their pattern, while a program goes on with one',
+    async (scene) => {
+      const end = await scene.ask('rm -rf *.log');
+      await scene.pause();
+      await scene.pause();
+      scene.save('app.log', '1');
+      await scene.turns.engine.replyPermission(TEST_PROJECT, 'leave', 'once');
+      scene.remove('app.log');
+      end('');
+      // Before anybody looks.
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200);
+      scene.save('app.log', '2');
+      await scene.turns.settle(scene.turn);
+      await scene.pause();
+      scene.save('app.log', '3');
+      await scene.run('ls');
+    },
+    ['app.log?'],
+  ],
+  [
     'a command of the agent, and then the user',
     async (scene) => {
       await scene.run('echo > chapter.md', () => scene.save('chapter.md', 'by the agent'));

@@ -106,17 +106,18 @@ async function verify(host: ChatEngine, record: SessionRecord, window: ToolWindo
   const moved = [...watch.own].filter(
     ([path, at]) => at >= window.openedAt - HEARD_LATE_MS && at <= window.closedAt + HEARD_LATE_MS && !helped.has(path),
   );
+  // Whoever has written a file again since hides whether a command had done so before.
+  const isHidden = (path: string) =>
+    (timeOfFile(join(closing.projectRoot, path)) ?? 0) > window.closedAt + HEARD_LATE_MS;
   await creditUnnamed(
     host,
     record,
     window,
     moved.map(([path]) => path),
+    [...new Set([...watch.own.keys(), ...watch.othersAt.keys()])].filter(isHidden),
   );
   if (isStale()) return;
   const places = withFolders(moved.map(([path]) => path));
-  // Whoever has written a file again since hides whether a command had done so before.
-  const isHidden = (path: string) =>
-    (timeOfFile(join(closing.projectRoot, path)) ?? 0) > window.closedAt + HEARD_LATE_MS;
   for (const path of record.changeSources?.keys() ?? [])
     if (!places.has(path) && !isHidden(path)) reject(record, path, window.toolIds);
   const sources = window.calls.flatMap((call) => fileChangeSource(call) ?? []);
@@ -141,11 +142,13 @@ async function creditUnnamed(
   record: SessionRecord,
   window: ToolWindow,
   changed: readonly string[],
+  hidden: readonly string[],
 ): Promise<void> {
   const { projectId, threadId } = record;
   const { calls, changeSources, turnId } = window;
   const isUnnamed = (path: string) => sourcesAbove(window, path).length === 0;
-  const turn = changed.some(isUnnamed) ? await checkpointManager.getActive(projectId, threadId, changed) : null;
+  const paths = [...changed, ...hidden];
+  const turn = paths.some(isUnnamed) ? await checkpointManager.getActive(projectId, threadId, paths) : null;
   if (turn?.id !== turnId || record.activeTurnId !== turnId) return;
   const { files } = turn.before;
   const matched = Object.keys(files).filter(isUnnamed);
