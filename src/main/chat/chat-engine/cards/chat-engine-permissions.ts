@@ -694,6 +694,9 @@ export class ChatEnginePermissions extends EngineUnit {
     message?: string,
   ): Promise<void> {
     await followAnswer(this.host, session.sessionId, request.tool?.callID, reply !== 'reject');
+    // The user may have stopped the turn meanwhile, and a driver out of reach would still let the command run.
+    if (reply !== 'reject' && isCutShort(this.host, session.sessionId))
+      throw new PermissionRequestGoneError(session.sessionId, request.id, driver.name);
     return driver.replyPermission(session.projectPath, harnessRequestId, reply, message, request.sessionId);
   }
 

@@ -8,6 +8,7 @@ import { dailyLogRelativePath } from '../../../base/log-paths.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { resolveProjectPath } from '../changes/turn-paths.ts';
+import { watchTurn } from '../changes/turn-watch.ts';
 import { registerSession } from '../sessions/session-registry.ts';
 import { tearDownThread } from '../threads/thread-teardown.ts';
 import { isStopped, stopSession } from '../turns/stops.ts';
@@ -502,6 +503,24 @@ test('leave that comes too late is none, a refusal still is one, and neither lea
     [fixture.project, 'a', 'reject', undefined, 'one'],
     [fixture.project, 'b', 'reject', 'Move it instead', 'one'],
   ]);
+});
+
+test('a stop counts while the files are looked at before a command begins', async () => {
+  await using fixture = await app();
+  const { claude, engine, reply } = fixture;
+  const look = Promise.withResolvers<never>();
+  vi.spyOn(engine.checkpointManager, 'fingerprint').mockReturnValue(look.promise);
+  watchTurn(engine, engine.sessionRegistry.get('one')!);
+  const { runs } = engine.sessionRegistry.get('one')!.watch!;
+  runs.set('call', { from: Date.now() - 60_000 });
+  claude.ask({ sessionId: 'one', id: 'a', tool: { messageID: 'm', callID: 'call' } });
+  await fixture.cards('t-one', 1);
+  const replied = reply('a', 'once');
+  await vi.waitFor(() => expect(runs.get('call')?.from).toBe(Infinity));
+  stopSession(engine, 'one');
+  look.reject(new Error('The folder is gone'));
+  await replied;
+  expect(claude.replyPermission).not.toHaveBeenCalled();
 });
 
 test('a card that its harness dropped closes, one that could not be answered waits on', async () => {
