@@ -6,6 +6,7 @@ import {
   open,
   readdir,
   readFile,
+  readlink,
   realpath,
   rename,
   rm,
@@ -152,16 +153,43 @@ test('a file that a program empties to write it anew is never taken for empty', 
   expect(await saved).toMatchObject({ content: 'mine' });
 });
 
-test('a line that a program adds as its log is replaced goes on in the new one', async () => {
-  const { revision } = await files.readText('p', 'docs/guide.md');
+/** Does something right before a file's new text takes its place. */
+function asItIsReplaced(act: (path: string) => Promise<unknown>): void {
   const replace = vi.spyOn(disk, 'rename').mockImplementation(async (from, to) => {
-    await appendFile(to, ' late');
     replace.mockRestore();
+    await act(String(to));
     await disk.rename(from, to);
   });
   syncBuiltinESMExports();
+}
+
+test('a line that a program adds as its log is replaced goes on in the new one', async () => {
+  const { revision } = await files.readText('p', 'docs/guide.md');
+  asItIsReplaced((path) => appendFile(path, ' late'));
   await files.writeText('p', 'docs/guide.md', 'mine', revision).finally(syncBuiltinESMExports);
   expect(await readFile(join(root, 'docs/guide.md'), 'utf8')).toBe('mine late');
+});
+
+test('a text that a program writes as the file is replaced is neither lost nor mixed with the new one', async () => {
+  const { revision } = await files.readText('p', 'docs/guide.md');
+  const theirs = 'Another text, and a much longer one.';
+  asItIsReplaced((path) => writeFile(path, theirs));
+  const saved = files.writeText('p', 'docs/guide.md', 'mine', revision).finally(syncBuiltinESMExports);
+  await expect(saved).rejects.toThrow('changed on disk');
+  expect(await readFile(join(root, 'docs/guide.md'), 'utf8')).toBe(theirs);
+});
+
+test.runIf(process.platform === 'linux')('Windows, which replaces no open file, finds it closed', async () => {
+  const { revision } = await files.readText('p', 'docs/guide.md');
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  const held: string[] = [];
+  asItIsReplaced(async () => {
+    for (const name of await readdir('/proc/self/fd'))
+      held.push(await readlink(`/proc/self/fd/${name}`).catch(() => ''));
+  });
+  await files.writeText('p', 'docs/guide.md', 'mine', revision).finally(syncBuiltinESMExports);
+  platform.mockRestore();
+  expect(held.filter((path) => path.endsWith('guide.md'))).toEqual([]);
 });
 
 test('entries are created and renamed without ever replacing another', async () => {

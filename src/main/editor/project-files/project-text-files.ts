@@ -1,5 +1,5 @@
 import { constants, type Stats } from 'node:fs';
-import { appendFile, open, realpath, rename, rm } from 'node:fs/promises';
+import { appendFile, type FileHandle, open, realpath, rename, rm } from 'node:fs/promises';
 import { dirname, sep } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ProjectTextFile } from '../../../lib/types/project-file.ts';
@@ -62,15 +62,15 @@ export async function writeResolvedText(
       await handle.close();
     }
     const appended = (await openForWriting(new Set([target]))).get(target);
-    await using replaced = await open(target, constants.O_RDONLY | NO_FOLLOW | NO_BLOCK);
-    if (revisionOf(await replaced.readFile()) !== expectedRevision) throw new Error(CHANGED);
+    // Windows replaces no file that anybody has open.
+    await using replaced = process.platform === 'win32' ? undefined : await openToRead(target);
+    const old = replaced ? await replaced.readFile() : (await readBytes(target)).bytes;
+    if (revisionOf(old) !== expectedRevision) throw new Error(CHANGED);
     if (appended === false) throw new Error(WRITTEN);
     if (appended) await overwrite(target, bytes);
     else {
       await rename(temporary, target);
-      // A program that opens its log for each line may just have written one more to the old file.
-      const late = await replaced.readFile();
-      if (late.length > 0) await appendFile(target, late);
+      if (replaced) await bringLate(replaced, old, target);
     }
   } finally {
     await rm(temporary, { force: true }).catch(() => {});
@@ -79,8 +79,23 @@ export async function writeResolvedText(
   return textFile(displayPath, bytes, written);
 }
 
+/** What a program did to the old file right before the new one took its place. It may open its log for each line. */
+async function bringLate(replaced: FileHandle, old: Buffer, target: string): Promise<void> {
+  const late = await replaced.readFile();
+  const start = Buffer.alloc(old.length);
+  const { bytesRead } = await replaced.read(start, 0, old.length, 0);
+  if (start.equals(old)) {
+    if (late.length > 0) await appendFile(target, late);
+  } else if (bytesRead > 0) {
+    await overwrite(target, Buffer.concat([start.subarray(0, bytesRead), late]));
+    throw new Error(CHANGED);
+  }
+}
+
+const openToRead = (target: string): Promise<FileHandle> => open(target, constants.O_RDONLY | NO_FOLLOW | NO_BLOCK);
+
 async function readBytes(target: string): Promise<{ bytes: Buffer; info: Stats }> {
-  const handle = await open(target, constants.O_RDONLY | NO_FOLLOW | NO_BLOCK);
+  const handle = await openToRead(target);
   try {
     const info = await handle.stat();
     if (!info.isFile()) throw new Error('Project file path is not a regular file');
