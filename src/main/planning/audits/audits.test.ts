@@ -93,16 +93,27 @@ test('a document that an agent asked for is written also when its turn breaks of
   const artifacts = new EngineeringArtifacts(app.host, services as never, { spec: { ensureInitialSpec } } as never);
   app.host.state.documentTurnKinds.push(artifacts);
   const [projectId, threadId] = HERE;
-  driver.play(async (turn) => {
+  const ask: TurnScript = async (turn) => {
     turn.accept();
     await artifacts.create('spec', {}, { projectId, threadId, sessionId: turn.sessionId } as never);
     turn.fail('The agent broke off');
     turn.idle();
-  }, answer('It is being written.'));
+  };
+  driver.play(ask, answer('It is being written.'));
   await app.host.sendPrompt(...HERE, SETTINGS, 'Specify the export');
   await soon(async () => expect(await app.status()).toBe('failed'));
   await sendContinuation(app.host, await app.thread());
   await soon(() => expect(ensureInitialSpec).toHaveBeenCalledOnce());
+
+  // The talk may lead to the document before that.
+  await app.threads.setStatus(...HERE, 'completed');
+  driver.play(ask, answer('Here it is.'));
+  await app.host.sendPrompt(...HERE, SETTINGS, 'Specify the import');
+  await soon(async () => expect(await app.status()).toBe('failed'));
+  await app.specs.createDraft(...HERE, EXAMPLE_CONTENT, { source: 'agent', actor: 'agent' });
+  await app.host.sendPrompt(...HERE, SETTINGS, 'Why so long?');
+  await soon(async () => expect(await app.status()).toBe('completed'));
+  expect(ensureInitialSpec).toHaveBeenCalledOnce();
 });
 
 test('work is also judged by what its user has said since they approved the specification', async () => {

@@ -43,6 +43,12 @@ interface Asking {
   instructions: string;
 }
 
+/** A document that its agent has asked for. */
+interface Wanted {
+  isWritten(): boolean;
+  write(): Promise<unknown>;
+}
+
 /** What the agent reads. */
 type Outcome = {
   artifact: EngineeringOperation;
@@ -60,7 +66,7 @@ export class EngineeringArtifacts implements DocumentTurnKind {
   readonly #services: Services;
   readonly #writers: Writers;
   /** By thread, until a turn ends well: one that breaks off goes on with the agent's word that it is written then. */
-  readonly #wanted = new Map<string, () => Promise<unknown>>();
+  readonly #wanted = new Map<string, Wanted>();
   /** Threads whose running turn has asked for one. */
   readonly #hasAsked = new Set<string>();
 
@@ -76,15 +82,17 @@ export class EngineeringArtifacts implements DocumentTurnKind {
   }
 
   async end({ projectId, threadId }: SessionRecord): Promise<boolean> {
-    const write = this.#wanted.get(threadId);
+    const wanted = this.#wanted.get(threadId);
     this.#wanted.delete(threadId);
-    // The user may have given the stages up meanwhile.
-    if (!write || !this.#host.engineeringLifecycle.isActive(projectId, threadId)) return false;
+    // The user may have given the stages up meanwhile, or have got the document in the talk.
+    if (!wanted || !this.#host.engineeringLifecycle.isActive(projectId, threadId) || wanted.isWritten()) return false;
     await this.#host.threadManager.setStatus(projectId, threadId, 'planning');
     // The thread shows how it fares.
-    write().catch((error: unknown) =>
-      this.#host.log.dev('A document that an agent asked for was not written', { threadId, error: errorText(error) }),
-    );
+    wanted
+      .write()
+      .catch((error: unknown) =>
+        this.#host.log.dev('A document that an agent asked for was not written', { threadId, error: errorText(error) }),
+      );
     return true;
   }
 
@@ -122,9 +130,10 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     if (existing) return existingDocument('brainstorm', existing);
     if (brainstorms.ensureWorkflow(projectId, id).stage !== 'drafting')
       brainstorms.chooseEntry(projectId, id, 'brainstorm');
-    return this.#afterTurn('brainstorm', projectId, id, () =>
-      this.#writers.brainstorm.writeSessionReport(projectId, id, instructions),
-    );
+    return this.#afterTurn('brainstorm', projectId, id, {
+      isWritten: () => brainstorms.getActive(projectId, id) !== null,
+      write: () => this.#writers.brainstorm.writeSessionReport(projectId, id, instructions),
+    });
   }
 
   #prd({ thread: { projectId, id }, instructions }: Asking): Outcome {
@@ -135,7 +144,10 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     if (stage === 'brainstorming')
       throw new Error('The user first has to finalize the Brainstorm that these requirements begin with.');
     if (stage === 'choice_pending') prds.chooseEntry(projectId, id, 'start_prd');
-    return this.#afterTurn('prd', projectId, id, () => this.#writers.prd.generatePrd(projectId, id, instructions));
+    return this.#afterTurn('prd', projectId, id, {
+      isWritten: () => prds.getActive(projectId, id) !== null,
+      write: () => this.#writers.prd.generatePrd(projectId, id, instructions),
+    });
   }
 
   async #spec({ thread, settings, sessionId, instructions }: Asking): Promise<Outcome> {
@@ -153,7 +165,10 @@ export class EngineeringArtifacts implements DocumentTurnKind {
         settings,
         skipSubmittedRead: true,
       });
-    return this.#afterTurn('spec', projectId, id, () => this.#writers.spec.ensureInitialSpec(projectId, id));
+    return this.#afterTurn('spec', projectId, id, {
+      isWritten: () => this.#services.specs.getActive(projectId, id) !== null,
+      write: () => this.#writers.spec.ensureInitialSpec(projectId, id),
+    });
   }
 
   async #assignment({ thread, settings, sessionId, instructions }: Asking, input: UnknownRecord): Promise<Outcome> {
@@ -214,13 +229,13 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     artifact: EngineeringOperation & EngineeringLifecycleStage,
     projectId: string,
     threadId: string,
-    write: () => Promise<unknown>,
+    wanted: Wanted,
   ): Outcome {
     if (this.#hasAsked.has(threadId))
       throw new Error('This turn has asked for a document already. One is written at a time.');
     this.#enterStage(projectId, threadId, artifact);
     this.#hasAsked.add(threadId);
-    this.#wanted.set(threadId, write);
+    this.#wanted.set(threadId, wanted);
     return {
       artifact,
       next: 'It is written as soon as your turn ends, and the user reviews it then. End your turn now and write no such document yourself.',
