@@ -295,10 +295,16 @@ test('a sub-agent that had yet to begin when the app closed ends, too', async ()
   const { engine } = fixture.start();
   const activity = { status: 'pending', agent: 'scout', description: 'Looks it up' } as const;
   const card = { id: 'card', messageID: 'a', callID: 'card', type: 'subagent', activity } as const;
-  await fixture.threadManager.upsertMessages('p', 't', [{ id: 'a', role: 'assistant', createdAt: 1, parts: [card] }]);
+  // What its user had asked for stands beside it for good, whatever came of that.
+  const asked = { ...card, id: 'asked', messageID: 'u' };
+  await fixture.threadManager.upsertMessages('p', 't', [
+    { id: 'u', role: 'user', createdAt: 1, parts: [asked] },
+    { id: 'a', role: 'assistant', createdAt: 2, parts: [card] },
+  ]);
   const thread = await fixture.threadManager.getThread('p', 't');
   expect(thread && (await settleInterruptedSubagents(engine, thread))).toBe('');
-  expect((await fixture.stored())[0]?.parts).toMatchObject([{ activity: { status: 'error' } }]);
+  const cards = (await fixture.stored()).flatMap(({ parts }) => parts);
+  expect(cards).toMatchObject([{ activity: { status: 'pending' } }, { activity: { status: 'error' } }]);
 });
 
 test('the log keeps the order and form its readers rely on, and nothing brings back a deleted thread', async () => {

@@ -23,7 +23,8 @@ export async function settleInterruptedSubagents(
     return '';
   }
   const interrupted = messages
-    .flatMap(({ parts }) => parts)
+    // A command that the user gave to one is no card of it.
+    .flatMap(({ role, parts }) => (role === 'assistant' ? parts : []))
     .filter(isOpen)
     .filter((card) => !goOn.includes(subagentId(card)));
   if (interrupted.length === 0) return '';
