@@ -120,7 +120,8 @@ test('workbooks show what their cells show, without the blank cells around the d
     cellDisplay('-5', '0;[Red]-0'),
     cellDisplay('4006381333931', 0),
     cellDisplay('1067', '00000'),
-  ]).toEqual(['25.60%', '€1,234.50', '0.3', '36:00:00', '-5', '4006381333931', '01067']);
+    cellDisplay('1234.5', 11),
+  ]).toEqual(['25.60%', '€1,234.50', '0.3', '36:00:00', '-5', '4006381333931', '01067', '1.23E+3']);
 
   const sheets = Array.from(
     { length: 31 },

@@ -56,7 +56,7 @@ function general(value: number): string {
 }
 
 function number(value: number, pattern: string): string {
-  const [whole = '', fraction = ''] = pattern.replace(/[^0#?.]/g, '').split('.');
+  const [whole = '', fraction = ''] = pattern.replace(/e[+-].*|[^0#?.]/gi, '').split('.');
   const decimals = Math.min(20, fraction.length);
   if (/e[+-]/i.test(pattern)) return value.toExponential(decimals).toUpperCase();
   if (!/[0#?]/.test(pattern) || pattern.includes('/')) return general(value);
