@@ -105,6 +105,8 @@ export interface Command {
   keys?: string;
   /** Its keys also work while a dialog waits for an answer: what lies behind the dialog stays as it is. */
   overDialogs?: boolean;
+  /** It goes on while its keys are held. All others run once: what they opened would close again. */
+  repeats?: boolean;
   when?: (workspace: Workspace) => boolean;
   run: (workspace: Workspace) => void;
 }

@@ -13,7 +13,7 @@ import { tellOfPresence } from './state/presence.ts';
 import { Workspace, WorkspaceProvider } from './state/workspace.ts';
 import { leaveCompositionsAlone } from './ui/compositions.ts';
 import { FaultGuard } from './ui/fault-guard.tsx';
-import { dropSecondEnter } from './ui/second-enter.ts';
+import { dropHeldKeys, dropSecondEnter } from './ui/second-enter.ts';
 import { warmUp } from './warm-up.ts';
 import { returnFocusAfterWork } from './window/focus-after-work.ts';
 
@@ -32,6 +32,7 @@ addEventListener(
 leaveCompositionsAlone();
 returnFocusAfterWork();
 dropSecondEnter();
+dropHeldKeys();
 
 const workspace = new Workspace(api, FEATURES);
 for (const feature of FEATURES) feature.start?.(workspace);

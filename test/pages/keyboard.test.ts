@@ -114,6 +114,64 @@ test('Enter, pressed twice or held, acts once: it sends nothing that was begun a
   await soon(() => message(page).inputValue()).toBe('');
 });
 
+test('a key that is held acts once, unless it steps on, and writes nothing where it leads', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  const { keyboard } = page;
+  const hold = async (key: string, times = 4) => {
+    for (let held = 0; held < times; held++) await keyboard.down(key);
+    await keyboard.up(key);
+  };
+  await page.evaluate(() => {
+    const [card] = standIn.world.questions.table!;
+    card!.questions = [{ prompt: 'Which columns?', options: ['Amount', 'Date'], multiple: true }];
+    const { sessionId, requestId, questions } = card!;
+    standIn.emit('agent:event', { type: 'question.asked', sessionId, requestId, questions });
+  });
+  await open(page, 'Make the invoice');
+  await keyboard.down('Control');
+  await hold('k');
+  await keyboard.up('Control');
+  await hasFocus(page.getByRole('combobox', { name: 'Search and commands' }));
+  await keyboard.press('Escape');
+
+  const question = page.getByRole('main').getByRole('region', { name: 'Question' });
+  await question.getByText('Which columns?').waitFor();
+  await keyboard.press('Control+j');
+  await hasFocus(question);
+  await soon(() => question.getAttribute('data-unread')).toBe(null);
+  await hold('1');
+  expect(await question.getByRole('checkbox', { name: 'Amount' }).isChecked()).toBe(true);
+
+  await open(page, 'Drop the legacy');
+  const command = page.getByRole('region', { name: 'Permission request' });
+  await command.waitFor();
+  await keyboard.press('Control+j');
+  await hasFocus(command);
+  await soon(() => command.getAttribute('data-unread')).toBe(null);
+  await keyboard.down('r');
+  await command.waitFor({ state: 'detached' });
+  await hasFocus(message(page));
+  await hold('r');
+  expect(await message(page).inputValue()).toBe('');
+
+  await keyboard.press('Control+Shift+Y');
+  await hasFocus(page.getByRole('tree', { name: 'Files' }));
+  await keyboard.press('Home');
+  await hold('Enter');
+  await soon(() => page.getByRole('treeitem', { expanded: true }).count()).toBe(1);
+  await page.getByRole('combobox', { name: 'Stages' }).press('Enter');
+  const stage = page.getByRole('menuitemcheckbox').first();
+  await hasFocus(stage);
+  await hold('Space');
+  await soon(() => stage.getAttribute('aria-checked')).toBe('true');
+  await keyboard.press('Escape');
+
+  await keyboard.press('Control+,');
+  await keyboard.press('Control+k');
+  await hold('Escape');
+  await page.getByRole('navigation', { name: 'Settings' }).waitFor();
+});
+
 test('keys that lead elsewhere close the list of commands or messages that lies over it', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');

@@ -103,7 +103,8 @@ export function CardFrame({
       return isMeant() && onConfirm();
     }
     const pressing = event.key === 'Enter' && event.target instanceof HTMLButtonElement;
-    if (typing || pressing || event.ctrlKey || event.metaKey || event.altKey) return;
+    // A key that is held would take back what it chose.
+    if (event.repeat || typing || pressing || event.ctrlKey || event.metaKey || event.altKey) return;
     const isOwn = isMeant() && performance.now() - typedAt.current > TYPING_MS;
     if (isOwn && onKey && readingsOf(keyInputOf(event)).some(({ key }) => onKey(key.toLowerCase()))) {
       event.preventDefault();

@@ -44,12 +44,14 @@ export const threads: Feature = {
       id: 'previous-thread',
       title: 'Go to the thread above',
       keys: 'Alt ArrowUp',
+      repeats: true,
       run: (workspace) => step(workspace, -1),
     },
     {
       id: 'next-thread',
       title: 'Go to the thread below',
       keys: 'Alt ArrowDown',
+      repeats: true,
       run: (workspace) => step(workspace, 1),
     },
     {

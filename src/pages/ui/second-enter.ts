@@ -1,12 +1,38 @@
+import { TEXT_FIELDS } from './text-fields.ts';
+
 /** As long as desktops wait for the second half of a double click. */
 const DOUBLE_PRESS_MS = 500;
 const TEXTS = 'textarea, [contenteditable]';
 const BUTTONS = 'button, summary, a';
+const TICKED = '[role=menuitemcheckbox]';
+
+/**
+ * A key that is held answers, opens or ticks something once. It neither goes on in the text that then gets the keyboard, nor takes
+ * back what it ticked.
+ */
+export function dropHeldKeys(): void {
+  let pressedOn: EventTarget | null = null;
+  addEventListener(
+    'keydown',
+    (event) => {
+      const { target, repeat, key } = event;
+      if (!repeat) pressedOn = target;
+      else if (
+        target instanceof Element &&
+        (target.matches(TEXT_FIELDS) ? key.length === 1 && target !== pressedOn : key === ' ' && target.matches(TICKED))
+      ) {
+        event.preventDefault();
+        event.stopImmediatePropagation();
+      }
+    },
+    true,
+  );
+}
 
 /**
  * Enter, pressed twice or held, is not meant for the text that gets the keyboard by it: it would send the message that was begun
- * there, or put an empty line into the file that was opened. Nor does a button that is held act again and again, or one that does
- * something else by then: what it had undone would be done again.
+ * there, or put an empty line into the file that was opened. Nor does it act again and again on a button or a folder while it is
+ * held, or on a button that does something else by then: what it had undone would be done again.
  */
 export function dropSecondEnter(): void {
   let first: KeyboardEvent | undefined;
@@ -17,7 +43,7 @@ export function dropSecondEnter(): void {
   const isSecond = ({ target, timeStamp, repeat }: KeyboardEvent): boolean => {
     if (!(target instanceof Element)) return false;
     const isElsewhere = first !== undefined && first.target !== target;
-    if (repeat) return isElsewhere || target.matches(BUTTONS);
+    if (repeat) return isElsewhere || !target.matches(TEXT_FIELDS);
     const isOther = isElsewhere ? target.matches(TEXTS) : target.matches(BUTTONS) && nameOf(target) !== firstName;
     return isOther && timeStamp - (first?.timeStamp ?? 0) < DOUBLE_PRESS_MS;
   };

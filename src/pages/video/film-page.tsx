@@ -226,7 +226,7 @@ function Player({ place, film, state, tabId, fps, actions, onEnable }: PlayerPro
     const keys: Record<string, (() => void) | false> = isCommand
       ? { z: () => (event.shiftKey ? film.redo() : film.undo()), y: () => film.redo() }
       : {
-          ' ': () => void run('toggle'),
+          ' ': () => void (event.repeat || run('toggle')),
           s: () => actions.split(),
           delete: () => actions.remove(event.shiftKey),
           backspace: () => actions.remove(event.shiftKey),

@@ -38,7 +38,8 @@ export function useShortcuts(workspace: Workspace): void {
       if (event.defaultPrevented || isComposing(event)) return;
       if (event.target instanceof Element && event.target.closest('[data-shortcut-capture]')) return;
       if (event.key === 'Escape') {
-        if (stepBack(workspace)) event.preventDefault();
+        // Held, it would lead back past the place that was meant.
+        if (!event.repeat && stepBack(workspace)) event.preventDefault();
         return;
       }
       const bindings = workspace.settings.config.get()?.keybindings;
@@ -49,7 +50,7 @@ export function useShortcuts(workspace: Workspace): void {
       event.preventDefault();
       const isAsking = document.querySelector('.dialog[data-open]') !== null;
       const meant = bound.find(({ when, overDialogs }) => (overDialogs || !isAsking) && (when?.(workspace) ?? true));
-      if (meant) goOnInDock(() => meant.run(workspace));
+      if (meant && (meant.repeats || !event.repeat)) goOnInDock(() => meant.run(workspace));
     };
     /** As in a terminal, chords with Ctrl and Shift are the window's: an editor would delete a line or look for its words. */
     const goBeforeEditors = (event: KeyboardEvent) => {
