@@ -18,6 +18,11 @@ const WHY: Record<NotKept['reason'], string> = {
 
 export const whyNotKept = (reason: NotKept['reason']): string => WHY[reason];
 
+/** What goes back with one file that was named. */
+export const alongInWords = (paths: readonly string[]): string | false =>
+  paths.length > 0 &&
+  `Text was moved between it and ${named(paths)}, so ${paths.length === 1 ? 'that goes' : 'those go'} back, too.`;
+
 /** What stays as it is: `since` names what it changed after. */
 export function leftInWords(left: readonly LeftFile[], since: string): string {
   const stay = (files: readonly LeftFile[]): string => (files.length === 1 ? 'stays as it is' : 'stay as they are');

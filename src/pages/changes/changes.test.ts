@@ -4,7 +4,7 @@ import { LISTED_TURNS, type TurnCheckpointSummary } from '../../lib/types/checkp
 import type { Thread } from '../../lib/types/thread.ts';
 import { CHANGED_SINCE, type UndoRequest } from '../../lib/types/turn-undo.ts';
 import { Notices } from '../state/notices.ts';
-import { Changes } from './changes.ts';
+import { alongWith, Changes } from './changes.ts';
 
 const IN_THE_WAY = 'something else stands in its way';
 
@@ -110,7 +110,9 @@ function standIn(turns: TurnCheckpointSummary[]) {
     'checkpoint:list': () => turns,
     'checkpoint:planUndo': (_project: string, _thread: string, id: string, _side: string, request?: UndoRequest) => {
       const turn = turns.find((each) => each.id === id);
-      const all = request?.paths ?? turns.flatMap(({ changes }) => changes.map(({ path }) => path));
+      const all =
+        request?.paths?.flatMap((path) => (path === 'ch. 2' ? [path, 'ch. 1', 'ch. 3'] : path)) ??
+        turns.flatMap(({ changes }) => changes.map(({ path }) => path));
       const paths = [...new Set(all)].filter((path) => !touched.has(path));
       const left = all.filter((path) => touched.has(path)).map((path) => ({ path, reason: CHANGED_SINCE }));
       const shared = paths.filter((path) => turn?.sharedPaths?.includes(path));
@@ -219,6 +221,19 @@ test('one file goes back at once, unless it takes the work of others with it, wa
   thread.settings = { vantleId: 'attic' };
   await changes.undoFile(turn, 'a');
   expect(changes.undoing.get()).toMatchObject({ file: 'a', paths: ['a'] });
+});
+
+test('a file with which the text of others goes back asks first, unless it was only renamed', async () => {
+  const { changes, calls } = standIn([ended('turn', 'message', { 'ch. 1': 'deleted', 'ch. 2': 'created' })]);
+  await changes.read();
+  const [renamed] = changes.turns.get() ?? [];
+  if (!renamed) throw new Error('Nothing is shown');
+  await changes.undoFile(renamed, 'ch. 2');
+  expect([changes.undoing.get(), calls]).toEqual([null, ['turn ch. 2 ch. 1 ch. 3']]);
+  const mixed = ended('turn', 'message', { 'ch. 1': 'modified', 'ch. 2': 'modified', 'ch. 3': 'modified' });
+  await changes.undoFile(mixed, 'ch. 2');
+  const question = changes.undoing.get()!;
+  expect([alongWith(question), calls.length]).toEqual([['ch. 1', 'ch. 3'], 1]);
 });
 
 test('what an undo or a redo refused is said, and not offered again', async () => {

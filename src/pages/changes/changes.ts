@@ -168,7 +168,7 @@ export class Changes {
     if (!question) return;
     const { paths, left, shared, unnamed, committedTo, movedSubmodules } = question;
     const isElsewhere = committedTo.length > 1 || this.hasMoved;
-    if (isElsewhere || [left, shared, unnamed, movedSubmodules].some(({ length }) => length > 0))
+    if (isElsewhere || [left, shared, unnamed, movedSubmodules, alongWith(question)].some(({ length }) => length > 0))
       this.undoing.set(question);
     else await this.undo(turn, paths);
   }
@@ -279,6 +279,15 @@ export class Changes {
     this.turns.set(wholeTurns(this.#known));
   }
 }
+
+/**
+ * Other files whose text goes back together with that of the one that was named. The places of a file that was renamed, and a
+ * database and its journal, are one to people.
+ */
+export const alongWith = ({ turn, side, file, paths }: UndoQuestion): string[] =>
+  turn.changes.flatMap(({ path, kind, binary }) =>
+    side === 'before' && file && path !== file && kind === 'modified' && !binary && paths.includes(path) ? path : [],
+  );
 
 export function totalOf(changes: TurnCheckpointSummary['changes']): { added: number; removed: number } {
   return {

@@ -1,8 +1,8 @@
 import { Redo2, Undo2 } from 'lucide-react';
 import { useId } from 'react';
-import { leftInWords, warningsOf } from '../../lib/conversation/undo-words.ts';
+import { alongInWords, leftInWords, warningsOf } from '../../lib/conversation/undo-words.ts';
 import { canGoAnyway } from '../../lib/types/turn-undo.ts';
-import type { Changes, UndoQuestion } from './changes.ts';
+import { alongWith, type Changes, type UndoQuestion } from './changes.ts';
 import { anywayInWords, doneAgainInstead } from './change-names.ts';
 import { nameOf } from '../files/path-names.ts';
 import { useSelected, useStore } from '../state/store.ts';
@@ -59,6 +59,7 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
         {paths.length > 0 && <b>{`${word} ${file ? nameOf(file) : `the turn of ${when(turn.createdAt)}`}? `}</b>}
         {paths.length + left.length === 0 && <b>There is nothing to undo.</b>}
         {[
+          alongInWords(alongWith(question)),
           leftInWords(left, isUndo ? 'this turn' : 'this turn was undone'),
           paths.length > 0 && changes.hasMoved && 'It changes the files on this computer, not on the other machine.',
           warningsOf(question),
