@@ -102,14 +102,13 @@ test('a document is shown as markup, and what is missing is no news for the log'
 test('a file that has nothing to show says why', async () => {
   const root = join(home, 'app');
   await validator.registerUserSelectedRoot(root);
+  const old =
+    'The letters of this old text are stored in a way that can’t be read here. Open it in another program, and save it there as UTF-8.';
   const cases: [name: string, content: string | Buffer, reason: string][] = [
     ['program', Buffer.from([1, 0, 2]), 'This file holds no text.'],
     ['log.txt', 'a'.repeat(3 * 1024 * 1024), 'This file has 3 MB. Texts are shown up to 2 MB.'],
-    [
-      'old.txt',
-      Buffer.from([0x66, 0xfc, 0x72]),
-      'The letters of this old text are stored in a way that can’t be read here. Open it in another program, and save it there as UTF-8.',
-    ],
+    ['old.txt', Buffer.from([0x66, 0xfc, 0x72]), old],
+    ['notepad.txt', Buffer.from('\uFEFFété', 'utf16le'), old],
     ['plan.docx', 'no archive', 'This document could not be read. It may be damaged, or locked with a password.'],
   ];
   for (const [name, content, reason] of cases) {

@@ -8,6 +8,8 @@ import { MAX_DOCUMENT_BYTES } from '../drivers/documents/document-limits.ts';
 import { MAX_TEXT_FILE_BYTES } from '../editor/project-files/project-files-paths.ts';
 
 const PROBE_BYTES = 8_192;
+/** What Notepad's "Unicode" texts begin with, in either order of bytes. They have two for each letter, often an empty one. */
+const WIDE_TEXT = /^(?:fffe|feff)/;
 
 /** For whoever opened a file and got neither text nor a picture of it. Fails for a file that is gone. */
 export async function whyNotShown(path: string): Promise<string> {
@@ -25,7 +27,8 @@ export async function whyNotShown(path: string): Promise<string> {
         : 'This document could not be read. It may be damaged, or locked with a password.';
     }
     const { buffer, bytesRead } = await file.read(Buffer.alloc(PROBE_BYTES));
-    if (buffer.subarray(0, bytesRead).includes(0)) return 'This file holds no text.';
+    const start = buffer.subarray(0, bytesRead);
+    if (start.includes(0) && !WIDE_TEXT.test(start.toString('hex', 0, 2))) return 'This file holds no text.';
     return info.size > MAX_TEXT_FILE_BYTES
       ? tooLarge('Texts', MAX_TEXT_FILE_BYTES)
       : 'The letters of this old text are stored in a way that can’t be read here. Open it in another program, and save it there as UTF-8.';
