@@ -24,12 +24,27 @@ export function decodeText(bytes: Uint8Array, locale?: string): string {
   return new TextDecoder(wideEncoding(bytes) ?? encodingOf([bytes], locale)).decode(bytes);
 }
 
-/** Reads versions of a text alike: letters that can't be read look the same, and would hide what changed. */
-export function readerOf(versions: readonly Uint8Array[]): (version: Uint8Array, isCut?: boolean) => string {
-  const encoding = encodingOf(versions);
-  // A cut may leave half a character at the end.
-  return (version, isCut = false) => new TextDecoder(encoding, { ignoreBOM: true }).decode(version, { stream: isCut });
+export type TextReader = (part: Uint8Array, isCut?: boolean) => string;
+
+/**
+ * Reads two versions of a text alike, as letters that can't be read look the same and would hide what changed. One that was
+ * saved as UTF-8 since, or before, is read as that.
+ */
+export function readersOf(
+  before: Uint8Array | undefined,
+  after: Uint8Array | undefined,
+): { readBefore: TextReader; readAfter: TextReader; isRecoded: boolean } {
+  const isNew = [before, after].map((version) => version !== undefined && hasOnlyUtf8Letters(version));
+  const old = encodingOf([before, after].flatMap((version, index) => (version && !isNew[index] ? [version] : [])));
+  const [was = old, is = old] = isNew.map((each) => (each ? 'utf-8' : old));
+  return { readBefore: readerIn(was), readAfter: readerIn(is), isRecoded: was !== is };
 }
+
+/** A cut may leave half a character at the end. */
+const readerIn =
+  (encoding: string): TextReader =>
+  (part, isCut = false) =>
+    new TextDecoder(encoding, { ignoreBOM: true }).decode(part, { stream: isCut });
 
 /** The one in which all of these texts can be read: UTF-8, or the old one of the user's country, where it fits them. */
 function encodingOf(texts: readonly Uint8Array[], locale = Intl.DateTimeFormat().resolvedOptions().locale): string {
@@ -53,6 +68,12 @@ function isMostlyUtf8(bytes: Uint8Array): boolean {
   if (!text.includes(UNREADABLE)) return true;
   const letters = text.replaceAll(/[\0-\u007F]+/g, '');
   return letters.replaceAll(UNREADABLE, '').length > letters.length / 2;
+}
+
+/** Plain English is written the same way in all encodings, and tells nothing. */
+function hasOnlyUtf8Letters(bytes: Uint8Array): boolean {
+  const text = new TextDecoder().decode(bytes);
+  return /[^\0-\u007F]/.test(text) && isMostlyUtf8(bytes) && !text.slice(0, -1).includes(UNREADABLE);
 }
 
 function isWrittenIn(encoding: string, text: Uint8Array): boolean {

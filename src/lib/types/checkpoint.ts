@@ -273,6 +273,8 @@ export interface CheckpointFileDiff extends DiffPart {
   further?: DiffPart[];
   /** There was no room for all places that differ. */
   hasMoreChanges?: true;
+  /** The letters are stored in another encoding than before. */
+  isRecoded?: true;
   /** A recorded content is not stored any more. */
   contentUnavailable?: true;
 }

@@ -47,8 +47,11 @@ test('a window shows what differs, with the lines it begins at', () => {
 test('letters of an old encoding that changed are seen to differ', () => {
   const [before, after] = ['déjà', 'dèjà'].map((text) => Buffer.from(text, 'latin1'));
   expect(decodeDiffWindow(before, after, 1000, 100)).toMatchObject({ before: 'déjà', after: 'dèjà' });
-  const inUtf8 = decodeDiffWindow(before, Buffer.from('déjà'), 1000, 100);
-  expect(inUtf8.after).not.toBe(inUtf8.before);
+  const inUtf8 = { before: 'déjà', after: 'déjà', isRecoded: true };
+  expect(decodeDiffWindow(before, Buffer.from('déjà'), 1000, 100)).toMatchObject(inUtf8);
+  expect(decodeDiffWindow(Buffer.from('déjà'), before, 1000, 100)).toMatchObject(inUtf8);
+  expect(decodeDiffWindow(before, Buffer.from('déjà'), 4, 1)).toMatchObject({ ...inUtf8, truncated: true });
+  expect(decodeDiffWindow(Buffer.from('deja'), before, 1000, 100).isRecoded).toBeUndefined();
 });
 
 test('changes are grouped by kind and by folder', () => {

@@ -1,5 +1,5 @@
 import { differences, type Difference } from '../../lib/differences.ts';
-import { readerOf } from '../../lib/formats/decode-text.ts';
+import { readersOf, type TextReader } from '../../lib/formats/decode-text.ts';
 import type { DiffPart } from '../../lib/types/checkpoint.ts';
 
 const LINE_FEED = 10;
@@ -10,6 +10,7 @@ export interface DiffWindow extends DiffPart {
   truncated: boolean;
   further?: DiffPart[];
   hasMoreChanges?: true;
+  isRecoded?: true;
 }
 
 /** What differs between both sides: of a long text only the changed places, as many as the window holds. */
@@ -19,22 +20,27 @@ export function decodeDiffWindow(
   windowBytes: number,
   contextBytes: number,
 ): DiffWindow {
-  const decode = readerOf([before, after].filter((side) => side !== undefined));
+  const { readBefore, readAfter, isRecoded } = readersOf(before, after);
   if (!before || !after) {
     const side = before ?? after;
     if (!side) return { truncated: false };
-    const text = decode(side.subarray(0, windowBytes));
+    const text = (before ? readBefore : readAfter)(side.subarray(0, windowBytes));
     return {
       ...(before ? { before: text, beforeStartLine: 1 } : { after: text, afterStartLine: 1 }),
       truncated: side.length > windowBytes,
     };
   }
+  const [was, is] = [readBefore(before), readAfter(after)];
+  const recoded = isRecoded && { isRecoded: true as const };
   if (Math.max(before.length, after.length) <= windowBytes)
-    return { before: decode(before), after: decode(after), beforeStartLine: 1, afterStartLine: 1, truncated: false };
-  return (
-    changedPlaces(decode(before), decode(after), windowBytes) ??
-    firstPiece(before, after, windowBytes, contextBytes, decode)
-  );
+    return { before: was, after: is, beforeStartLine: 1, afterStartLine: 1, truncated: false, ...recoded };
+  if (isRecoded && was === is) {
+    const start = was.slice(0, windowBytes);
+    return { before: start, after: start, beforeStartLine: 1, afterStartLine: 1, truncated: true, ...recoded };
+  }
+  const places =
+    changedPlaces(was, is, windowBytes) ?? firstPiece(before, after, windowBytes, contextBytes, readBefore, readAfter);
+  return { ...places, ...recoded };
 }
 
 /** Nothing where no line that differs fits the window. */
@@ -92,14 +98,14 @@ function firstPiece(
   after: Uint8Array,
   windowBytes: number,
   contextBytes: number,
-  decode: ReturnType<typeof readerOf>,
+  readBefore: TextReader,
+  readAfter: TextReader,
 ): DiffWindow {
   const first = before.findIndex((byte, at) => byte !== after[at]);
   const start = Math.max(0, (first === -1 ? before.length : first) - contextBytes);
-  const piece = (side: Uint8Array) => decode(side.subarray(start, start + windowBytes));
   return {
-    before: piece(before),
-    after: piece(after),
+    before: readBefore(before.subarray(start, start + windowBytes)),
+    after: readAfter(after.subarray(start, start + windowBytes)),
     beforeStartLine: lineAt(before, start),
     afterStartLine: lineAt(after, start),
     truncated: true,

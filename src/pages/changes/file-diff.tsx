@@ -49,6 +49,7 @@ export function FileDiff({
       {diff.before && diff.after && hasReturns(diff.before) !== hasReturns(diff.after) && (
         <p className="diff-note fact">The line endings changed, too.</p>
       )}
+      {diff.isRecoded && <p className="diff-note fact">The encoding changed, too.</p>}
       {diff.truncated && (
         <p className="diff-note fact">
           {diff.hasMoreChanges
@@ -69,6 +70,7 @@ function insteadOfText({
   after,
   further,
   isAsFound,
+  isRecoded,
 }: TurnFileDiff): string {
   if (path.endsWith('/')) return 'This folder is empty.';
   if (binary) return 'This file is no text.';
@@ -77,6 +79,7 @@ function insteadOfText({
   if (isAsFound) return 'The turn changed this file, and changed it back.';
   if (!before && !after) return 'The file is empty.';
   if (further || withoutReturns(before) !== withoutReturns(after)) return '';
+  if (isRecoded) return 'Only the encoding of this file changed.';
   return before === after ? 'Only the rights of this file changed.' : 'Only the line endings of this file changed.';
 }
 

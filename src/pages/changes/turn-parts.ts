@@ -64,13 +64,15 @@ export function wholeDiff(first: TurnFileDiff, last: TurnFileDiff): TurnFileDiff
   // Pieces of a long text need not fit each other.
   if ([first, last].some(({ binary, truncated, contentUnavailable }) => binary || truncated || contentUnavailable))
     return last;
-  const { before: _, beforeStartLine: __, ...rest } = last;
+  const { before: _, beforeStartLine: __, isRecoded: ___, ...rest } = last;
   const { before, beforeStartLine } = first;
+  const isRecoded = first.isRecoded !== last.isRecoded;
   return {
     ...rest,
     ...(before !== undefined && { before }),
     ...(beforeStartLine !== undefined && { beforeStartLine }),
-    ...(before === last.after && before !== first.after && { isAsFound: true }),
+    ...(isRecoded && { isRecoded }),
+    ...(before === last.after && !isRecoded && (before !== first.after || first.isRecoded) && { isAsFound: true }),
   };
 }
 

@@ -57,14 +57,19 @@ function Differences({ diff, layout }: { diff: GitFileDiff; layout: DiffLayout }
   const isVisible = useMemo(() => linesOf(sides.before).join('\n') !== linesOf(sides.after).join('\n'), [sides]);
   if (!binary && !truncated && isVisible) return <DiffView sides={sides} language={languageOf(path)} layout={layout} />;
   // Sides that were cut can't be compared, and equal ones hide a change of line ends or of a submodule.
-  const hasLines = !binary && /^[+-](?!\+\+ |-- )/m.test(content);
+  const differs = !binary && /^[+-](?!\+\+ |-- )/m.test(content);
+  // Other bytes, and the same letters, all of which could be read.
+  const isRecoded = differs && !truncated && before && before === after && !before.includes('\uFFFD');
+  const hasLines = differs && !isRecoded;
   return (
     <>
       {hasLines ? (
         <Patch text={content} />
       ) : (
         <div className="diff-state">
-          <StateLine mark="todo">{insteadOfLines(diff)}</StateLine>
+          <StateLine mark="todo">
+            {isRecoded ? 'Only the encoding of this file changed.' : insteadOfLines(diff)}
+          </StateLine>
         </div>
       )}
       {truncated && hasLines && (

@@ -1,6 +1,6 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readerOf } from '../../../lib/formats/decode-text.ts';
+import { readersOf } from '../../../lib/formats/decode-text.ts';
 import { cutUtf8 } from '../../../lib/text-bounds.ts';
 import type { GitFileChange, GitFileDiff } from '../../../lib/types/source-control/git.ts';
 import { type GitClient, literalPath } from './git-client.ts';
@@ -82,12 +82,12 @@ async function readDiff(
   const content = patch.truncated ? patch.text + TRUNCATION_LINE : patch.text;
   const diff = { path, staged, content, binary, additions, deletions, truncated: patch.truncated };
   if (binary) return diff;
-  const read = readerOf([before, after].flatMap((side) => side?.bytes ?? []));
+  const { readBefore, readAfter } = readersOf(before?.bytes, after?.bytes);
   return {
     ...diff,
     truncated: [patch, before, after].some((text) => text?.truncated),
-    ...(before && { before: read(before.bytes, before.truncated) }),
-    ...(after && { after: read(after.bytes, after.truncated) }),
+    ...(before && { before: readBefore(before.bytes, before.truncated) }),
+    ...(after && { after: readAfter(after.bytes, after.truncated) }),
   };
 }
 
@@ -98,7 +98,7 @@ function emptyDiff(path: string): GitFileDiff {
 function allAdded(path: string, file: BoundedText | null): GitFileDiff {
   if (!file) return emptyDiff(path);
   const { bytes, truncated } = file;
-  const content = readerOf([bytes])(bytes, truncated);
+  const content = readersOf(undefined, bytes).readAfter(bytes, truncated);
   // The last line's end begins no further line.
   const lines = content === '' ? [] : content.replace(/\n$/, '').split('\n');
   return {

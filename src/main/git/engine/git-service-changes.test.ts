@@ -123,6 +123,8 @@ test('a diff is bounded, says so, has the letters of old encodings, and shows no
   expect(await diffOf('picture')).toSatisfy((diff) => diff.binary && !('after' in diff));
   expect(await diffOf('fresh')).toMatchObject({ content: '+a\n+b', additions: 2, before: '' });
   expect(await diffOf('old')).toMatchObject({ before: 'é\n', after: 'è\n' });
+  repo.write({ old: 'è\n' });
+  expect(await diffOf('old')).toMatchObject({ before: 'é\n', after: 'è\n' });
   expect((await diffOf('link')).after).toBe(at('secret'));
   expect((await git.commitDiff(repo.path, first)).map(({ path }) => path)).toEqual(['grown', 'long', 'old', 'picture']);
 });
