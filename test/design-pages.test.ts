@@ -165,6 +165,7 @@ test('a PDF shows what a screen shows only to those who scroll to it, and what c
     'index.html': `<style>body { margin: 0 } section { height: 3000px } .late { opacity: 0; transition: opacity 0.2s } .in { opacity: 1 }
       h1 { animation: come 0.3s both } @keyframes come { from { opacity: 0 } }</style>
       <h1>Hello</h1><section></section><p class="late">Prices</p><img loading="lazy" src="dot.png" style="width:100%">
+      <img loading="lazy" src="dot.png" hidden>
       <script>new IntersectionObserver(([{ target, isIntersecting }]) => target.classList.toggle('in', isIntersecting))
         .observe(document.querySelector('.late'))</script>`,
   });

@@ -31,9 +31,12 @@ const MEASURE = `(() => {
   return { width: Math.max(innerWidth, document.documentElement.scrollWidth), height: ${PAGE_HEIGHT} };
 })()`;
 
-/** Pictures may load only as somebody comes near them. One that never arrives leaves its place empty. */
+/** Pictures may load only as somebody comes near them, and hidden ones never. One that doesn't arrive leaves its place empty. */
 const PICTURES_LOADED = `Promise.race([
-  Promise.all([...document.images].map((image) => image.decode().catch(() => {}))),
+  Promise.all([...document.images].map((image) => {
+    image.loading = 'eager';
+    return image.decode().catch(() => {});
+  })),
   new Promise((resolve) => setTimeout(resolve, 5_000)),
 ]).then(() => true)`;
 
