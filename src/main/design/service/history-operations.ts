@@ -66,27 +66,30 @@ export class HistoryOperations {
   }
 
   /** What was edited by hand is a step of its own before an agent writes over it. */
-  recordStart(thread: Thread): Promise<void> {
-    return this.#onCurrent(thread, (target) => this.#studio.history.beginTurn(thread.id, target));
+  async recordStart(thread: Thread): Promise<void> {
+    const { history, registry } = this.#studio;
+    if (!thread.authoredWorkKind) return;
+    await registry.withLock(thread.projectId, async () => {
+      const target = await this.#currentOf(thread);
+      if (target) await history.beginTurn(thread.id, target);
+    });
   }
 
   /** What a turn has changed is its agent's step, whoever looks at the history first. */
   async recordTurn(thread: Thread): Promise<void> {
     const { history, registry } = this.#studio;
-    // The folder that it began with. It may show another one by now.
-    await registry.withLock(thread.projectId, () => history.endTurn(thread.id));
-    await this.#onCurrent(thread, (target) => history.state(target, 'agent'));
+    // Both in one go: the thread's next turn may begin already.
+    await registry.withLock(thread.projectId, async () => {
+      // The folder that it began with. It may show another one by now.
+      await history.endTurn(thread.id);
+      const target = await this.#currentOf(thread);
+      if (target) await history.state(target, 'agent');
+    });
   }
 
-  async #onCurrent(
-    { id, projectId, authoredWorkKind }: Thread,
-    action: (target: DesignHistoryTarget) => Promise<unknown>,
-  ): Promise<void> {
-    if (!authoredWorkKind) return;
-    await this.#studio.registry.withLock(projectId, async () => {
-      const current = await this.#studio.designs.forThreadViaWorker(id);
-      if (current) await action(await this.#target(projectId, id, current.directory, current.kind));
-    });
+  async #currentOf({ id, projectId, authoredWorkKind }: Thread): Promise<DesignHistoryTarget | undefined> {
+    const current = authoredWorkKind && (await this.#studio.designs.forThreadViaWorker(id));
+    return current ? this.#target(projectId, id, current.directory, current.kind) : undefined;
   }
 
   /** An agent has finished a step of a screen. */

@@ -155,6 +155,16 @@ test('what was edited by hand is a step of its own before an agent writes over i
   write(page, 'by hand again');
   const { revisions } = await histories.history('shop', 'thread', directory);
   expect(revisions.map(({ cause }) => cause)).toEqual(['user', 'user', 'agent', 'user']);
+
+  // It goes on to another design, and its next message is on the way already.
+  const next = '.tdl/designs/next';
+  write(`shop/${next}/index.html`, 'by the agent');
+  await sessions.recordPreview({ projectId: 'shop', threadId: 'thread', directory: next, entry: null, kind: 'design' });
+  await Promise.all([
+    histories.recordTurn({ ...thread, authoredWorkKind: 'design' }),
+    histories.recordStart({ ...thread, authoredWorkKind: 'design' }),
+  ]);
+  expect((await histories.history('shop', 'thread', next)).revisions.map(({ cause }) => cause)).toEqual(['agent']);
 });
 
 test('a chat lists a design that was moved, and arranges it apart from those of its name in other chats', async () => {
