@@ -136,7 +136,7 @@ test(
     await work.answered('Looked.');
 
     const file_path = join(work.folder, '.env.local');
-    await work.ask('Add a key', { tool: 'Write', input: { file_path, content: 'A=1' } }, { text: 'Added.' });
+    await work.ask('Add a key', { tool: 'Write', input: { file_path, content: 'A=1\u202E' } }, { text: 'Added.' });
     await card.getByText(`touch ${mark}`).waitFor();
     await card.getByRole('button', { name: /^Allow once/ }).click();
     await card
@@ -144,7 +144,7 @@ test(
       .first()
       .waitFor();
     // Nobody agrees to a change they can't read.
-    await card.getByRole('region', { name: 'Changes of the file' }).getByText('A=1').waitFor();
+    await card.getByRole('region', { name: 'Changes of the file' }).getByText('A=1‹U+202E›').waitFor();
     expect(existsSync(file_path)).toBe(false);
     await refuse(work);
     await work.answered('Added.');

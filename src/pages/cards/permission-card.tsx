@@ -260,7 +260,9 @@ function askedFor(
     case 'edit':
     case 'write': {
       // Nobody agrees to a change they can't read. Without a path, the arguments stand there already.
-      const edits = patterns.length ? editsIn(tool, input).filter(({ before, after }) => before !== after) : [];
+      const edits = (patterns.length ? editsIn(tool, input) : [])
+        .filter(({ before, after }) => before !== after)
+        .map(({ before = '', after = '' }) => ({ before: showMarks(before), after: showMarks(after) }));
       return {
         title: patterns.length > 1 ? 'Change these files?' : 'Change this file?',
         about: edits.length ? reachOf(kind, input) : undefined,
