@@ -122,6 +122,8 @@ export function harnessAnswers(standIn: StandIn): Handlers {
     'agent:restartHarnessRuntime': (harnessId) => ({ harnessId, restarted: true, interruptedSessions: 0 }),
     'providerAccounts:list': (harnessId) =>
       accounts.filter((each) => harnessId === undefined || each.harnessId === harnessId),
+    'providerAccounts:listOffered': () => [{ id: 'anthropic', name: 'Anthropic', modelCount: 1, authenticated: false }],
+    'providerAccounts:setApiKey': () => undefined,
     'providerAccounts:beginLogin': (harnessId) => ({
       ...handoff('Sign in to Codex CLI', 'codex', 'login'),
       ...(harnessId === 'claude-code' && { accountId: 'pending' }),

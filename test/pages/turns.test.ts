@@ -418,7 +418,7 @@ test('why a turn failed stands once, beside the ways out', async () => {
   await page.getByRole('option').first().waitFor();
 });
 
-test('who has a key and no account for the only agent is led to the one that takes it', async () => {
+test('who has a key and no account for the only agent goes on with the one that takes it', async () => {
   const page = await host.open({ scenario: 'busy' });
   const reason = 'Claude Code sign-in required. Sign in, then retry this message.';
   await open(page, 'Upgrade Fastify');
@@ -426,7 +426,20 @@ test('who has a key and no account for the only agent is led to the one that tak
     const catalogs = standIn.world.catalogs.filter(({ harnessId }) => harnessId === 'claude-code');
     standIn.emit('agent:event', { type: 'providerCatalog.updated', projectId: 'ledger-api', catalogs });
     standIn.changeThread('fastify', { status: 'failed', lastError: error, settings: { harnessId: 'claude-code' } });
+    const status = {
+      state: 'error',
+      issue: { kind: 'authentication', harnessId: 'claude-code', message: error, retryable: false },
+    } as const;
+    standIn.emit('agent:event', { type: 'session.status', sessionId: 'session-fastify', status });
+    // What it offers once it has a provider.
+    standIn.world.catalogs.push({ ...catalogs[0]!, harnessId: 'pi', id: 'anthropic' });
   }, reason);
   await page.getByRole('button', { name: 'I have only a key…' }).click();
-  await page.getByRole('dialog', { name: 'Connect a provider' }).waitFor();
+  const dialog = page.getByRole('dialog', { name: 'Connect a provider' });
+  await dialog.getByLabel('API key').fill('sk-ant-api03-4711');
+  await dialog.getByRole('button', { name: 'Connect', exact: true }).click();
+  await page.getByRole('combobox', { name: 'Agent' }).getByText('TDL Pi').waitFor();
+  // The other agent's sign-in is no longer in the way.
+  await page.getByRole('button', { name: 'Another agent…' }).waitFor();
+  expect(await page.getByRole('button', { name: /^(?:Sign in|Connect the provider)$/ }).count()).toBe(0);
 });

@@ -227,8 +227,11 @@ function Standstill({
   /** Nothing but money brings it back, or another key. */
   const isSpent = !paused && (kind === 'billing' || (kind === 'quota' && issue?.retryable === false));
   const isAdded = isReroruvCustomProviderId(providerId ?? '');
+  /** Another agent was chosen since, which may lack nothing. */
+  const isOfOther = issue !== undefined && issue.harnessId !== harnessId;
   const takesKey =
-    isKeyRefused || (isSignedOut && isAdded) || (isSpent && harnessId !== undefined && signsInHere(harnessId));
+    !isOfOther &&
+    (isKeyRefused || (isSignedOut && isAdded) || (isSpent && harnessId !== undefined && signsInHere(harnessId)));
   const hasAccounts = harnessId !== undefined && harnesses.accounts.of(harnessId, providerId, accountId).length > 1;
   /** The pick below the message that may help. */
   const other =
@@ -296,13 +299,17 @@ function Standstill({
           Change the key
         </button>
       )}
-      {(isSignedOut || lacksModel) && !takesKey && harnessId && !isRemoteVantleId(vantleId) && (
+      {(isSignedOut || lacksModel) && !takesKey && !isOfOther && harnessId && !isRemoteVantleId(vantleId) && (
         <button type="button" className="plain" onClick={() => void signIn(harnessId)}>
           {signsInHere(harnessId) ? 'Connect the provider' : 'Sign in'}
         </button>
       )}
       {isSignedOut && !takesKey && !hasAgents && harnessId && !signsInHere(harnessId) && (
-        <button type="button" className="quiet" onClick={() => harnesses.connecting.set({ harnessId: PI_AGENT_ID })}>
+        <button
+          type="button"
+          className="quiet"
+          onClick={() => harnesses.connecting.set({ harnessId: PI_AGENT_ID, thread })}
+        >
           I have only a key…
         </button>
       )}

@@ -17,8 +17,9 @@ import { useAnswer } from '../ui/use-answer.ts';
 import type { Connection } from './harnesses.ts';
 
 /** Connects one of the providers that an agent knows, by a pasted key or the provider's own sign-in. */
-export function ConnectProvider({ harnessId, account: known, providerId: wantedId = '' }: Connection) {
-  const { api, harnesses, notices } = useWorkspace();
+export function ConnectProvider({ harnessId, account: known, providerId: wantedId = '', thread }: Connection) {
+  const workspace = useWorkspace();
+  const { api, harnesses, notices } = workspace;
   const rows = useStore(harnesses.rows) ?? [];
   const offered = useAnswer(harnessId, () => api.invoke('providerAccounts:listOffered', harnessId));
   const [providerId, setProviderId] = useState(known?.providerId ?? wantedId);
@@ -31,9 +32,10 @@ export function ConnectProvider({ harnessId, account: known, providerId: wantedI
   /** A key may turn out to be for another provider, which is then connected beside it. */
   const account = known?.providerId && known.providerId !== providerId ? undefined : known;
   const close = () => harnesses.connecting.set(null);
-  const connected = (news: string) => {
+  const connected = async (news: string, id: string) => {
     notices.say(news);
-    void harnesses.connected(harnessId);
+    await harnesses.connected(harnessId);
+    if (thread) await notices.attempt(() => workspace.goOnWith(thread, harnessId, id));
   };
   if (provider && isSigningIn)
     return (
@@ -41,7 +43,9 @@ export function ConnectProvider({ harnessId, account: known, providerId: wantedI
         harnessId={harnessId}
         account={account}
         provider={provider}
-        onConnected={() => connected(provider.oauth ? `You are signed in to ${provider.name}.` : untried(provider))}
+        onConnected={() =>
+          void connected(provider.oauth ? `You are signed in to ${provider.name}.` : untried(provider), provider.id)
+        }
         onClose={close}
       />
     );
@@ -50,7 +54,7 @@ export function ConnectProvider({ harnessId, account: known, providerId: wantedI
       <AddProviderDialog
         harnesses={rows.filter(({ id }) => id === harnessId)}
         apiKey={key}
-        onAdded={({ name }) => connected(`${name} is added.`)}
+        onAdded={({ id, name }) => void connected(`${name} is added.`, id)}
         onClose={close}
       />
     );
@@ -62,7 +66,7 @@ export function ConnectProvider({ harnessId, account: known, providerId: wantedI
     const pasted = readApiKey(key, providerId);
     if (isTaken && use === 'second') await api.invoke('providerAccounts:addApiKey', harnessId, providerId, pasted);
     else await api.invoke('providerAccounts:setApiKey', harnessId, providerId, pasted, account?.id);
-    connected(untried(provider));
+    void connected(untried(provider), providerId);
   };
   const takesKey = provider?.apiKey !== false;
   return (

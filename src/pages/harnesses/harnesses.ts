@@ -7,6 +7,7 @@ import type {
   TerminalHandoff,
 } from '../../lib/types/harness.ts';
 import type { LoginOptions } from '../../lib/types/providers/provider-account.ts';
+import type { Thread } from '../../lib/types/thread.ts';
 import { AddedAgents } from './added-agents.ts';
 import { HarnessAccounts, type RunInTerminal } from './harness-accounts.ts';
 import { agentName, signsInHere } from './harness-facts.ts';
@@ -21,6 +22,8 @@ export interface Connection {
   account?: HarnessAccount | undefined;
   /** Chosen already. */
   providerId?: string | undefined;
+  /** Goes on with what is connected. */
+  thread?: Thread;
 }
 
 /** What became of the last attempt to install, update or remove it. The next one says so itself. */

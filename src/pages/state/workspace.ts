@@ -20,7 +20,7 @@ import { withoutAbsent } from '../../lib/without-absent.ts';
 import { sideChatsOf } from '../aside/side-chats.ts';
 import { Highlighter } from '../code/highlighter.ts';
 import { followAppearance } from './appearance.ts';
-import { ModelCatalogs } from './catalogs.ts';
+import { ModelCatalogs, selectModel } from './catalogs.ts';
 import { CitedFiles } from '../files/cited-files.ts';
 import { Drafts } from './drafts.ts';
 import { EarlyWords } from './early-words.ts';
@@ -504,6 +504,15 @@ export class Workspace {
       if (settings) await this.threads.changeSettings(thread, { ...thread.settings, ...settings });
     });
     return this.threads.get(thread.id) ?? thread;
+  }
+
+  /** The thread's agent could not work, and its user has connected a provider to another one instead. */
+  async goOnWith(thread: Thread, harnessId: string, providerId: string): Promise<void> {
+    await this.catalogs.load(thread.projectId);
+    const catalog = this.catalogs.list.get().find((each) => each.harnessId === harnessId && each.id === providerId);
+    const { settings = {} } = this.threads.get(thread.id) ?? thread;
+    if (catalog?.models[0])
+      await this.threads.changeSettings(thread, selectModel(catalog, catalog.models[0], settings));
   }
 
   /** Fails with the next step when there is nobody to do the thread's next turn. */
