@@ -272,6 +272,11 @@ test('what was typed into the settings is there after a look elsewhere, but for 
   await page.getByRole('button', { name: 'Add a provider' }).click();
   const added = page.getByRole('dialog', { name: 'Add a provider' });
   await added.getByLabel('Address').fill('https://slow.example.org/v1');
+  // The first field is where a key is easily pasted, and names are shown everywhere.
+  await added.getByLabel('Name').fill('sk-proj-47114711471147114711');
+  await page.keyboard.press('Enter');
+  await added.getByText('That name is a key').waitFor();
+  await added.getByLabel('Name').fill('');
   await page.keyboard.press('Enter');
   await added.getByText('Asking the provider for its models').waitFor();
   await added.getByRole('button', { name: 'Cancel' }).click();

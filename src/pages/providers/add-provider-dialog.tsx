@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
 import { providerAt, readApiKey } from '../../lib/providers/api-key.ts';
+import { holdsKnownKey } from '../../lib/secrets/redaction.ts';
 import { API_PACKAGES, type BaseUrlProvider } from '../../lib/types/providers/base-url-provider.ts';
 import type { HarnessDetectionRow } from '../../lib/types/harness.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -50,6 +51,7 @@ export function AddProviderDialog({ harnesses, known, apiKey = '', onAdded, onCl
     if (!harness) return;
     setFetching(true);
     try {
+      if (holdsKnownKey(form.name)) throw new Error('That name is a key. The key has a field of its own.');
       const baseURL = checkedAddress(form.address);
       const endpoint = {
         baseURL,
