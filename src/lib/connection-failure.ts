@@ -33,6 +33,11 @@ export const CONNECTION_WAIT = `${CONNECTION_LOST} The turn waits until it is ba
 
 const SIGNED_OUT_OF_PROXY = /Proxy response \(407\)/;
 
+/** A company's guard looks into the traffic and answers in the provider's name. Providers tell why in no page. */
+const BLOCKED_BY_PAGE = /\b403\b[^<{]{0,60}<(?:!doctype|html)\b/i;
+export const BLOCKED =
+  'A web page refused the request, not the provider. This network may let nobody through to there: ask whoever runs it.';
+
 /** What a connection by https comes to where the other side has none. */
 const SPEAKS_NO_HTTPS = /wrong version number|TLS ServerName to an IP address/i;
 export const speaksNoHttps = (text: string): boolean => SPEAKS_NO_HTTPS.test(text);
@@ -47,6 +52,7 @@ export function isForSystemSettings(text: string): boolean {
     WRONG_TIME.test(text) ||
     WRONG_NAME.test(text) ||
     SIGNED_OUT_OF_PROXY.test(text) ||
+    BLOCKED_BY_PAGE.test(text) ||
     (text.startsWith(NO_PROXY_AT) && speaksNoHttps(text))
   );
 }
@@ -64,6 +70,7 @@ export function explainConnection(text: string): string | undefined {
   if (text.startsWith(NO_ANSWER) || /body is an HTML page/.test(text)) return PAGE_ANSWERED;
   if (SIGNED_OUT_OF_PROXY.test(text))
     return `This network's proxy wants a name and a password, or refused those it got. Put the right ones into its address in HTTPS_PROXY, then start ${APP_NAME} again.`;
+  if (BLOCKED_BY_PAGE.test(text)) return BLOCKED;
   const [, refusal] = /Proxy response \((\d+)\)/.exec(text) ?? [];
   if (refusal)
     return `This network's proxy lets nobody through to there (${refusal}). Check the address, or ask whoever runs the network.`;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { PAGE_ANSWERED, UNTRUSTED_CERTIFICATE } from '../connection-failure.ts';
+import { BLOCKED, PAGE_ANSWERED, UNTRUSTED_CERTIFICATE } from '../connection-failure.ts';
 import { providerAt, providerOfKeyIn, readApiKey } from './api-key.ts';
 import {
   classifyProviderIssue,
@@ -131,6 +131,15 @@ test('a bare failure becomes an issue a person can read', () => {
     const closed = '403 Your account is closed';
     expect(harnessFailureIssue(closed, 'pi', 'Pi', { providerId }).message).toBe(closed);
   }
+  for (const words of [
+    '403 <html><title>Blocked</title><h1>Access denied</h1></html>',
+    'unexpected status 403 Forbidden: <!DOCTYPE html><p>Category: AI</p>',
+  ])
+    expect(harnessFailureIssue(words, 'pi', 'Pi', { providerId: 'anthropic' })).toMatchObject({
+      kind: 'unknown',
+      message: BLOCKED,
+      rawError: words,
+    });
   for (const words of [
     '404 {"detail":"Not Found"}',
     '404 status code (no body)',
