@@ -1,8 +1,10 @@
 import { lstat, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { pathIsAccessible } from '../base/stored-files.ts';
 import { BuildOutput } from './build-output.ts';
 import { gitText } from './git-runner.ts';
 import { folderFiles } from './project-listing.ts';
+import { listSubmodules } from './unpushed-submodules.ts';
 
 /** What programs build or fetch. */
 export const BUILT_FOLDERS: ReadonlySet<string> = new Set([
@@ -71,6 +73,12 @@ export async function readIgnoredWork(
   for (const entry of entries.split('\0')) {
     const path = entry.slice(3 + above.length);
     if (entry.startsWith('!! ') && (await holdsWork(path))) found.push(path || './');
+  }
+  // Git says nothing of what those ignore.
+  for (const inner of await listSubmodules(checkout)) {
+    const [place, there] = [checkout, projectPath].map((folder) => folder && join(folder, inner));
+    if (place && (await pathIsAccessible(join(place, '.git'))))
+      found.push(...(await readIgnoredWork(place, there, leftOut)).map((path) => `${inner}/${path}`));
   }
   return found;
 }

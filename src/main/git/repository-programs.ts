@@ -8,7 +8,7 @@ import { toPosixPath } from '../../lib/path-text.ts';
 import type { ProjectProgram } from '../../lib/types/permission.ts';
 import { lookBelow } from '../base/look-below.ts';
 import { pathIsAccessible } from '../base/stored-files.ts';
-import { gitFolderAround, ownConfigurationOf, sharedFolderOf, stampOfIndex, submodulesIn } from './git-folder.ts';
+import { gitFolderAround, ownConfigurationOf, sharedFolderOf, stampOfIndex } from './git-folder.ts';
 import {
   FILTER_KEY,
   GitCommandError,
@@ -18,6 +18,7 @@ import {
   settingsOf,
   TRANSPORT_KEY,
 } from './git-runner.ts';
+import { listSubmodules } from './unpushed-submodules.ts';
 
 export interface RepositoryProgram extends ProjectProgram {
   /** The repository whose git starts it. */
@@ -46,7 +47,6 @@ const PROGRAM_VALUE = /^((remote|url|branch|submodule)\.((.*[.=])?[a-z][\w+-]*::
 const PUSH_TARGET = /^(remote\.pushdefault|branch\..+\.(push)?remote)$/s;
 /** Samples and helpers have other names. */
 const HOOK_NAME = /^[a-z\d-]+$/;
-const MAX_INDEX_BYTES = 512 * 1024 * 1024;
 const BELOW_LIFETIME_MS = 600_000;
 const ABSENT = { ctimeNs: undefined, birthtimeNs: undefined };
 
@@ -230,8 +230,7 @@ async function hooksIn(folder: string): Promise<string[]> {
 }
 
 async function submodulesOf(top: string): Promise<string[]> {
-  const index = await gitText(top, ['ls-files', '--stage', '-z'], { maxBytes: MAX_INDEX_BYTES }).catch(() => '');
-  return submodulesIn(index).map((path) => join(top, path));
+  return (await listSubmodules(top).catch(() => [])).map((path) => join(top, path));
 }
 
 /** Where a push may go on this machine. */

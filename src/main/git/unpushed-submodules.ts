@@ -1,19 +1,36 @@
 import { readdir } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { onErrorCode } from '../../lib/error-code.ts';
-import { gitFolderOf } from './git-folder.ts';
+import { isFolder } from '../base/stored-files.ts';
+import { gitFolderOf, submodulesIn } from './git-folder.ts';
 import { gitText } from './git-runner.ts';
 
-/** The submodules of a linked worktree that hold commits which no remote has. Git keeps those with the worktree's registration. */
+const MAX_INDEX_BYTES = 512 * 1024 * 1024;
+
+/** The folders of a checkout that git tracks as repositories: submodules, there or not, and what was added with a `.git` of its own. */
+export async function listSubmodules(checkout: string): Promise<string[]> {
+  return submodulesIn(await gitText(checkout, ['ls-files', '--stage', '-z'], { maxBytes: MAX_INDEX_BYTES }));
+}
+
+/**
+ * The submodules of a linked worktree that hold commits which no remote has. Git keeps those with the worktree's registration, or
+ * among its files.
+ */
 export async function readUnpushedSubmodules(worktreePath: string): Promise<{ name: string; commits: number }[]> {
   const gitFolder = await gitFolderOf(worktreePath);
   if (gitFolder === undefined) return [];
   const modules = join(gitFolder, 'modules');
+  const repositories = new Map(
+    (await repositoriesBelow(modules)).map((path) => [path, relative(modules, path).split(sep).join('/')]),
+  );
+  for (const name of await listSubmodules(worktreePath)) {
+    const own = join(worktreePath, name, '.git');
+    if (await isFolder(own)) repositories.set(own, name);
+  }
   const found = await Promise.all(
-    (await repositoriesBelow(modules)).map(async (repository) => {
+    Array.from(repositories, async ([repository, name]) => {
       const unpushed = ['rev-list', '--count', '--all', '--not', '--remotes', '--tags'];
-      const commits = Number(await gitText(worktreePath, [`--git-dir=${repository}`, ...unpushed]));
-      return { name: relative(modules, repository).split(sep).join('/'), commits };
+      return { name, commits: Number(await gitText(worktreePath, [`--git-dir=${repository}`, ...unpushed])) };
     }),
   );
   return found.filter(({ commits }) => commits > 0);

@@ -163,7 +163,7 @@ async function removeWorktreesForBranch(
       await git
         // Git would erase new files that the user has it leave out of a status.
         .with({ config: [['status.showUntrackedFiles', 'normal']] })
-        .run('worktree', 'remove', ...((await holdsOnlySubmodules(path)) ? ['--force'] : []), path)
+        .run('worktree', 'remove', ...((await holdsOnlySubmodules(path).catch(() => false)) ? ['--force'] : []), path)
         .catch(() => undefined);
     // The folder is no checkout any more. This forgets others too, whose disk may only be away, so it is the last resort.
     else if (prunable) await git.run('worktree', 'prune').catch(() => undefined);

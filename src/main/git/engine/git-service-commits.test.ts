@@ -208,7 +208,7 @@ test('a branch goes with its checkout’s submodules, unless one holds work that
   using place = repositories();
   const { repo, at } = place;
   const lib = TestRepository.create(at('lib'));
-  lib.commit('Start', { a: '1' });
+  lib.commit('Start', { a: '1', '.gitignore': '.env' });
   const withFiles = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet'];
   repo.git(...withFiles, 'add', at('lib'), 'lib');
   repo.git('commit', '-qm', 'Start');
@@ -221,6 +221,9 @@ test('a branch goes with its checkout’s submodules, unless one holds work that
   tree.git('commit', '-qam', 'Later lib');
   await expect(git.deleteBranch(repo.path, 'feature', true)).rejects.toThrow(tree.path);
   inner.git('push', '-q', 'origin', 'HEAD:refs/heads/later');
+  inner.write({ '.env': 'KEY=1' });
+  await expect(git.deleteBranch(repo.path, 'feature', true)).rejects.toThrow('lib/.env');
+  inner.write({ '.env': null });
   await git.deleteBranch(repo.path, 'feature', true);
   expect([existsSync(tree.path), repo.git('branch')]).toEqual([false, '* main']);
 });

@@ -188,6 +188,25 @@ test('commits in a submodule that no remote has are told before they go with the
   expect(existsSync(path)).toBe(false);
 });
 
+test('a repository that an agent began in a checkout is told before it goes with that, and so is what it ignores', async () => {
+  await using fixture = await worktreeFixture();
+  const { git, commit, service, create } = fixture;
+  const { target, path } = await create('Site');
+  const app = join(path, 'app');
+  git(path, 'init', '-q', '-b', 'main', app);
+  git(app, 'config', 'user.name', 'Test');
+  git(app, 'config', 'user.email', 'test@example.invalid');
+  commit(app, '.gitignore', '.env');
+  writeFileSync(join(app, '.env'), 'KEY=1');
+  // Git takes none of its files in, and only notes its commit.
+  git(path, 'add', 'app');
+  git(path, 'commit', '-qm', 'Begin the site');
+  expect((await service.preflight('detach', target)).dirtyFiles).toEqual([
+    'app (1 commit that is not pushed)',
+    'app/.env (ignored by git)',
+  ]);
+});
+
 test('a scope goes with its checkout and, if wanted, its branch; its threads are settled in between', async () => {
   const ended: [string, boolean][] = [];
   await using fixture = await worktreeFixture({
