@@ -14,14 +14,22 @@ export interface UnsavedText {
 export class UnsavedTexts {
   readonly #kept: KeptTexts;
   readonly #prefix: string;
+  readonly #formerPrefix: string;
 
-  constructor(kept: KeptTexts, folder: string) {
+  /** `former`: the key of the folder in earlier versions. */
+  constructor(kept: KeptTexts, folder: string, former = folder) {
     this.#kept = kept;
-    this.#prefix = `${UNSAVED_TEXT}${folder}/`;
+    [this.#prefix, this.#formerPrefix] = [`${UNSAVED_TEXT}${folder}/`, `${UNSAVED_TEXT}${former}/`];
   }
 
   async paths(): Promise<string[]> {
     await this.#kept.loaded;
+    for (const key of this.#formerPrefix === this.#prefix ? [] : this.#kept.keysFrom(this.#formerPrefix)) {
+      const [text, now] = [this.#kept.get(key) ?? '', this.#prefix + key.slice(this.#formerPrefix.length)];
+      if (this.#kept.get(now) !== undefined) continue;
+      this.#kept.keep(now, () => text);
+      this.#kept.forget(key);
+    }
     return this.#kept.keysFrom(this.#prefix).map((key) => key.slice(this.#prefix.length));
   }
 

@@ -82,6 +82,18 @@ test('threads in one folder of another machine share what is typed there, and it
   expect(asked.at(-1)!.slice(0, 4)).toEqual(['vantle:rootOperation', 'p', 't2', expect.any(String)]);
 });
 
+test('what an earlier version kept for a thread on another machine is found in its folder', async () => {
+  const { folders, kept } = openFolders();
+  const settings = { vantleId: 'attic', vantlePath: '/home/ada/shop' };
+  const text = JSON.stringify({ text: 'typed', revision: '1', began: 'one' });
+  kept.keep('unsaved-text/p vantle:attic/t /a.txt', () => text);
+  const { files } = folders.of({ id: 't', projectId: 'p', settings } as Thread);
+  await files.recovered;
+  expect([files.unsaved(), files.all.get().get('a.txt')?.recovered]).toEqual([['a.txt'], 'typed']);
+  await files.saveAll();
+  expect(kept.keysFrom('')).toEqual([]);
+});
+
 test('a change that another machine has answered takes an older one’s doubt away, and no refusal', async () => {
   const { disk, notices, of } = openFolders();
   const { tree } = of(remoteScopeKey('attic', 't'));

@@ -1,6 +1,6 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
+import { parseRemoteScopeKey, remoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import { isTypedFor } from '../../lib/workspace/typed-for.ts';
 import { folderOf, nameOf } from './path-names.ts';
 import type { DockPart } from '../feature.ts';
@@ -68,7 +68,8 @@ export class WorkFolders {
       return known;
     }
     const notices = this.#notices.in(place);
-    const files = new EditedFiles(treeDisk(this.#api, place), notices, new UnsavedTexts(this.#kept, keyOfPlace(place)));
+    const texts = new UnsavedTexts(this.#kept, keyOfPlace(place), formerKeyOf(place));
+    const files = new EditedFiles(treeDisk(this.#api, place), notices, texts);
     const folder = { place, tree: new FileTree(this.#api, notices, place, files), files };
     this.#known.set(keyOfPlace(place), folder);
     files.all.subscribe(this.#announceUnsaved);
@@ -121,4 +122,10 @@ export class WorkFolders {
   #everywhere(): EditedFiles[] {
     return [this.opened, ...Array.from(this.#known.values(), ({ files }) => files)];
   }
+}
+
+/** Each thread on another machine had a key of its own. */
+function formerKeyOf({ projectId, scopeBucketId }: FilePlace): string | undefined {
+  const remote = parseRemoteScopeKey(scopeBucketId);
+  return remote && keyOfPlace({ projectId, scopeBucketId: remoteScopeKey(remote.vantleId, remote.threadId) });
 }
