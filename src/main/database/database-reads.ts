@@ -70,7 +70,6 @@ export class DatabaseAsyncReads {
   }
 
   async #quickCheck(worker: DatabaseWorker): Promise<void> {
-    if (!worker.isRunning()) return;
     const answer = await worker.integrityCheck(true);
     if (answer.ok) this.#logger.info(`Database maintenance: quick_check: ${answer.text}`);
     else this.#logger.error('Database maintenance: quick_check failed', { error: answer.error });

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { DatabaseAsyncReads } from './database-reads.ts';
 import { DatabaseWrites } from './database-writes.ts';
 import { testDatabase } from './test-database.ts';
 import { DatabaseWorker } from './worker-client.ts';
@@ -94,4 +95,21 @@ it('starts anew after a death, less and less often, and not behind its end', asy
   await client.shutdown();
   vi.advanceTimersByTime(10_000);
   expect(client.isRunning()).toBe(false);
+});
+
+it('a day’s check that finds the thread dead is made up for by the next one', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const thread = new SilentThread();
+  const reads = new DatabaseAsyncReads(
+    'x',
+    logger,
+    () => {},
+    () => thread,
+  );
+  reads.start();
+  vi.advanceTimersByTime(10 * 60_000 - 1);
+  thread.emit('exit', 1);
+  await vi.advanceTimersByTimeAsync(86_400_001);
+  expect(thread.received.map(({ request }) => request.kind)).toEqual(['integrity']);
 });
