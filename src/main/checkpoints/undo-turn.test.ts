@@ -860,6 +860,16 @@ test('a database goes back with its journal or not at all', async () => {
   expect(read('shop.db-wal')).toBeUndefined();
 });
 
+test('a journal that was written since keeps its database also where the disk’s clock is behind', async () => {
+  write({ 'shop.db': 'pages\0', 'shop.db-wal': 'rows\0' });
+  const turn = await work('message', { 'shop.db': 'other pages\0' });
+  database.run("UPDATE turn_checkpoints SET data = json_set(data, '$.before.clockAhead', -60000)");
+  write({ 'shop.db-wal': 'mine\0' });
+  const time = Date.now() / 1000 - 59;
+  utimesSync(at('shop.db-wal'), time, time);
+  expect((await manager.undoTurn('p', 't', turn, 'before')).paths).toEqual([]);
+});
+
 test('what a stopped attempt did to large files goes back after the next one, too', async () => {
   const large = 'd'.repeat(17 * 1024 ** 2);
   write({ 'data.csv': large, 'grown.csv': 'small' });

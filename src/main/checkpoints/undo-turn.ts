@@ -249,8 +249,9 @@ const JOURNAL = /-(?:wal|journal)$/;
 const databaseOf = (path: string): string => path.replace(JOURNAL, '');
 
 function keepDatabasesWhole({ parts, ready, left }: Pick<Look, 'parts' | 'ready' | 'left'>, side: Side): void {
-  const root = parts[0]?.before.projectRoot ?? '';
-  const since = Math.max(...parts.map((part) => (side === 'before' ? part.completedAt : part.rolledBackAt) ?? 0));
+  const { projectRoot: root = '', clockAhead = 0 } = parts[0]?.before ?? {};
+  const ends = parts.map((part) => (side === 'before' ? part.completedAt : part.rolledBackAt) ?? 0);
+  const since = Math.max(...ends) + clockAhead;
   // What the turn has changed for good doesn't go back with the rest.
   const lost = new Set(side === 'before' ? parts.flatMap(({ notKept = [] }) => notKept.map(({ path }) => path)) : []);
   const binary = ready.values().filter(({ present, wanted }) => (present ?? wanted)?.binary);
