@@ -33,6 +33,7 @@ const ENDING = /^(?:--include=)?\*(\.[\w.]+)$/;
 const FOUND = '${_}';
 /** Its value may be edited: see `edited`. */
 const VARIABLE = /\$(?:\{(\w+)(?:([#%]{1,2}|\/[/#%]?)([^}]*))?\}|(\w+))/g;
+const BRACES = /(?<!\$)\{[^{}]+\}/g;
 /** Nobody numbers more files by hand. */
 const MOST_COUNTED = 1_000;
 /** `$((n + 1))`, where names may stand without their sign. */
@@ -245,13 +246,32 @@ function foundBy([name = '', ...args]: readonly string[], shell: Shell): string[
 
 /** The files that patterns and searches among these words stand for, and the other words. */
 function meantBy(words: readonly string[], shell: Shell): string[] {
-  return words.flatMap((word) => {
+  return words.flatMap(spread).flatMap((word) => {
     const numbers = countedBy(word);
     if (numbers.length > 0) return numbers;
     const search = /^\$\((.*)\)$/s.exec(word)?.[1];
     const found = search === undefined ? matching(word, shell) : piped({ ...shell, source: shellWords(search) });
     return found.length > 0 ? found : [word];
   });
+}
+
+/** The words of `ch-{08..10}.md` and `{a,b}.txt`. */
+function spread(word: string): string[] {
+  const words: string[] = [];
+  // What another command prints is no list.
+  const open = word.includes('$(') ? [] : [word];
+  for (let next = open.pop(); next !== undefined; next = open.pop()) {
+    const text = next;
+    const [braces = '', parts] =
+      text
+        .match(BRACES)
+        ?.map((list) => [list, list.includes(',') ? list.slice(1, -1).split(',') : countedBy(list)] as const)
+        .find(([, { length }]) => length > 0) ?? [];
+    if (parts) open.push(...parts.map((part) => text.replace(braces, () => part)).toReversed());
+    else words.push(text);
+    if (open.length + words.length > MOST_COUNTED) return [word];
+  }
+  return words.length > 0 ? words : [word];
 }
 
 /** The numbers of `{01..60}`, `$(seq 60 -1 2)` and `$(seq -w 60)`, by which files get other numbers. */

@@ -83,6 +83,8 @@ describe('a command is read as shells and interpreters run it', () => {
     'for f in a.txt web/a.txt; do cp "$f" "${f////-}.old"; mv "$f" "${f/%/.md}"; done; f=b.txt; mv $f "${f/#/1-}"',
     'for n in $(seq 9 -1 8) 2; do cp a.txt "ch $((n+1)).txt"; done; for n in $(seq 3); do touch $n; done',
     'for n in {08..10}; do m=$(printf "%02d" $((10#$n - 1))); touch "$n.md" "$m.md"; done; for n in $(seq -w 9 10); do touch $n; done',
+    'touch ch-{08..10}.md; cp a.txt{,.bak}; mv {a,b}.txt web/src; for f in web/{x,y{1,2}}.md; do touch $f; done',
+    'x=1; touch ${x}{a,b} "{a,b}"',
     'find web -delete',
     'mv *.txt web/src',
     'cd web && cp *.txt src/; d=src; gzip "$d"/ap*.txt',
