@@ -18,10 +18,13 @@ const WHY: Record<NotKept['reason'], string> = {
 
 export const whyNotKept = (reason: NotKept['reason']): string => WHY[reason];
 
-/** What goes back with one file that was named. */
-export const alongInWords = (paths: readonly string[]): string | false =>
-  paths.length > 0 &&
-  `Text was moved between it and ${named(paths)}, so ${paths.length === 1 ? 'that goes' : 'those go'} back, too.`;
+/** What goes back, or comes again, with one file that was named. */
+export function alongInWords(paths: readonly string[], isUndo: boolean): string | false {
+  const [goes, go] = isUndo ? ['that goes back', 'those go back'] : ['that comes again', 'those come again'];
+  return (
+    paths.length > 0 && `Text was moved between it and ${named(paths)}, so ${paths.length === 1 ? goes : go}, too.`
+  );
+}
 
 /** What stays as it is: `since` names what it changed after. */
 export function leftInWords(left: readonly LeftFile[], since: string): string {

@@ -38,7 +38,7 @@ export function UndoTurn({ changes, turn, worded }: OfTurn) {
 
 export function UndoFile({ changes, turn, path, worded }: OfTurn & { path: string }) {
   const undone = isUndone(turn, path);
-  const run = () => void (undone ? changes.redo(turn, [path]) : changes.undoFile(turn, path));
+  const run = () => void (undone ? changes.redoFile(turn, path) : changes.undoFile(turn, path));
   return (
     <Turning
       changes={changes}

@@ -134,7 +134,7 @@ const ChangedFile = memo(function ChangedFile({
     {
       label: undone ? 'Redo this file' : 'Undo this file',
       disabled: isRunning(turn),
-      run: () => void (undone ? changes.redo(turn, [path]) : changes.undoFile(turn, path)),
+      run: () => void (undone ? changes.redoFile(turn, path) : changes.undoFile(turn, path)),
     },
     {
       label: 'Open in editor',

@@ -234,6 +234,10 @@ test('a file with which the text of others goes back asks first, unless it was o
   await changes.undoFile(mixed, 'ch. 2');
   const question = changes.undoing.get()!;
   expect([alongWith(question), calls.length]).toEqual([['ch. 1', 'ch. 3'], 1]);
+  await changes.redoFile(mixed, 'ch. 2');
+  expect([changes.undoing.get()?.side, calls.length]).toEqual(['after', 1]);
+  await changes.redoFile(mixed, 'ch. 1');
+  expect(calls.at(-1)).toBe('redo turn ch. 1');
 });
 
 test('what an undo or a redo refused is said, and not offered again', async () => {

@@ -173,6 +173,13 @@ export class Changes {
     else await this.undo(turn, paths);
   }
 
+  /** The same for one that was undone. What has to stay is asked about once the rest is there. */
+  async redoFile(turn: TurnCheckpointSummary, path: string): Promise<void> {
+    const question = await this.#questionOn(turn, 'after', path);
+    if (question && alongWith(question).length > 0) this.undoing.set(question);
+    else if (question) await this.redo(turn, [path]);
+  }
+
   /** Looks what can go back, and asks. */
   async askUndo(turn: TurnCheckpointSummary, file?: string, refused?: readonly LeftFile[]): Promise<void> {
     const question = await this.#questionOn(turn, 'before', file, refused);
@@ -281,12 +288,12 @@ export class Changes {
 }
 
 /**
- * Other files whose text goes back together with that of the one that was named. The places of a file that was renamed, and a
- * database and its journal, are one to people.
+ * Other files whose text goes back, or comes again, together with that of the one that was named. The places of a file that was
+ * renamed, and a database and its journal, are one to people.
  */
-export const alongWith = ({ turn, side, file, paths }: UndoQuestion): string[] =>
+export const alongWith = ({ turn, file, paths }: UndoQuestion): string[] =>
   turn.changes.flatMap(({ path, kind, binary }) =>
-    side === 'before' && file && path !== file && kind === 'modified' && !binary && paths.includes(path) ? path : [],
+    file && path !== file && kind === 'modified' && !binary && paths.includes(path) ? path : [],
   );
 
 export function totalOf(changes: TurnCheckpointSummary['changes']): { added: number; removed: number } {

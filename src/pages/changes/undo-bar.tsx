@@ -59,7 +59,7 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
         {paths.length > 0 && <b>{`${word} ${file ? nameOf(file) : `the turn of ${when(turn.createdAt)}`}? `}</b>}
         {paths.length + left.length === 0 && <b>There is nothing to undo.</b>}
         {[
-          alongInWords(alongWith(question)),
+          alongInWords(alongWith(question), isUndo),
           leftInWords(left, isUndo ? 'this turn' : 'this turn was undone'),
           paths.length > 0 && changes.hasMoved && 'It changes the files on this computer, not on the other machine.',
           warningsOf(question),
