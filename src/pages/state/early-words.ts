@@ -9,6 +9,8 @@ interface Typed {
   text: string;
 }
 
+const NOTHING: Typed = { sent: '', text: '' };
+
 /** What is typed from the moment a new thread is asked for until it is there. */
 export class EarlyWords {
   /** Null while no thread is awaited. */
@@ -26,15 +28,18 @@ export class EarlyWords {
   }
 
   expect(): void {
-    this.typed.update((typed) => typed ?? { sent: '', text: '' });
+    this.typed.update((typed) => typed ?? NOTHING);
   }
 
-  /** Answers whether the awaited thread was sent something already. What is typed from now on is then for the one after it. */
-  expectNext(): boolean {
+  /**
+   * Answers whether another thread is meant than the awaited one: it was sent something already, or lies elsewhere. What is typed
+   * from now on is then for the one after it.
+   */
+  expectNext(isElsewhere: boolean): boolean {
     const typed = this.typed.get();
-    if (!typed?.sent) return false;
+    if (!typed || !(typed.sent || isElsewhere)) return false;
     this.#earlier.push(typed);
-    this.typed.set({ sent: '', text: '' });
+    this.typed.set(NOTHING);
     return true;
   }
 
@@ -64,7 +69,7 @@ export class EarlyWords {
   #take(): Typed {
     const earlier = this.#earlier.shift();
     if (earlier) return earlier;
-    const typed = this.typed.get() ?? { sent: '', text: '' };
+    const typed = this.typed.get() ?? NOTHING;
     this.typed.set(null);
     return typed;
   }

@@ -373,18 +373,21 @@ export class Workspace {
   ): Promise<Thread | undefined> {
     const isAwaited = from.turns === this.navigation.whereabouts.turns;
     const before = this.#beginning.get(place)?.made;
+    const last = [...this.#beginning.values()].at(-1)?.made;
     // A double click asks again before the first thread is there. Whoever has sent that one something means another.
-    const isNext = before !== undefined && this.earlyWords.expectNext();
+    const isNext = isAwaited && last !== undefined && this.earlyWords.expectNext(before === undefined);
     const made: Promise<Thread | undefined> =
       before && !isNext
         ? before
-        : this.#made(isNext ? () => before.then(make) : make, isAwaited).finally(() => {
+        : this.#made(isNext ? () => last.then(make) : make, isAwaited).finally(() => {
             if (this.#beginning.get(place)?.made === made) this.#beginning.delete(place);
           });
+    // The newest stands last.
+    this.#beginning.delete(place);
     this.#beginning.set(place, { made, turns: from.turns });
     const thread = await made;
     // Whoever awaits the next one by now goes to that.
-    if (thread && !this.#beginning.has(place)) this.navigation.arriveAt(thread.id, from);
+    if (thread && !this.isBeginning) this.navigation.arriveAt(thread.id, from);
     return thread;
   }
 
