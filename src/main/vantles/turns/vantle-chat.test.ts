@@ -129,9 +129,10 @@ test('a stop that the Vantle had not heard when the app ended is asked for again
 
 /** A turn of Claude Code that has said this there, and ended unless it still runs. */
 async function endedTurn(
-  { engine, createThread }: Awaited<ReturnType<typeof testEngine>>,
+  { engine, createThread }: Pick<Awaited<ReturnType<typeof testEngine>>, 'engine' | 'createThread'>,
   records: object[],
   status = 'completed',
+  wasRejected = false,
 ) {
   await createThread('thread');
   const place = { projectId: TEST_PROJECT, threadId: 'thread' };
@@ -141,6 +142,7 @@ async function endedTurn(
   await new VantleTurnBindings(engine.storage).write({
     ...place,
     ...run,
+    wasRejected,
     vantleLabel: 'Attic',
     vantleAppearance: {},
     askedAt: 1,
@@ -181,6 +183,24 @@ test('a thread there waits for the user until the last of its cards is answered'
   await chat.permission(TEST_PROJECT, 'beams', 'once');
   expect(statuses().slice(2)).toEqual(['executing']);
   chat.dispose();
+});
+
+test('whoever leads a pawn hears that it ends there because the user refused a command', async () => {
+  await using running = await testEngine([]);
+  const { engine } = running;
+  const { threadManager } = engine;
+  const { id: coordinatorThreadId } = await running.createThread('lead');
+  const pawn = {
+    projectId: TEST_PROJECT,
+    providerId: 'test',
+    title: 'pawn',
+    coordinatorThreadId,
+    userInputLocked: true,
+  };
+  const createThread = (id: string) => threadManager.createThread({ ...pawn, id });
+  await endedTurn({ engine, createThread }, [], 'completed', true);
+  await expect.poll(() => threadManager.findThread('thread')?.status).toBe('interrupted');
+  expect(await threadManager.wasStoppedByUser(TEST_PROJECT, 'thread')).toBe(true);
 });
 
 test('what a turn used there is on the books', async () => {

@@ -18,6 +18,7 @@ import type { VantleRun } from '../../../lib/vantles/service-protocol.ts';
 import { isAnswerLost } from '../../../lib/vantles/lost-answer.ts';
 import { untoldRefusal, VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import { isVantleSessionId } from '../../../lib/vantles/vantle.ts';
+import { isPawnThread } from '../../../lib/workspace/thread-roles.ts';
 import { isThreadBusyStatus } from '../../../lib/workspace/thread-status.ts';
 import { settingsOfTurn } from '../../../lib/workspace/turn-model.ts';
 import { Logger } from '../../base/logger.ts';
@@ -401,6 +402,9 @@ export class VantleChat {
         outcome === 'completed' &&
         thread.assistantId &&
         (await engine.units['assistant-authoring']?.undoneByRun(thread));
+      // Whoever leads a pawn hears from this why it ends.
+      if (outcome === 'interrupted' && binding.wasRejected && isPawnThread(thread))
+        await engine.threadManager.markStoppedByUser(projectId, threadId);
       const settled = await engine.threadManager.setStatus(projectId, threadId, outcome, {
         ...(await restOptions(engine, thread, outcome)),
         ...(outcome === 'interrupted' && !failure && { read: true }),
