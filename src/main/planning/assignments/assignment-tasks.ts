@@ -151,7 +151,9 @@ export class AssignmentTasks {
     const changed = task.owner === 'worker' ? await workers.changedFiles(thread).catch(() => []) : [];
     const elsewhere = changesElsewhere(plan.content, task, changed);
     const failed = task.owner === 'worker' ? failuresInWords(await workers.failedCommands(thread)) : undefined;
-    const missing = isReady ? missingInWords(await workers.missingFiles(thread, task)) : undefined;
+    const absent = isReady ? await workers.missingFiles(thread, task) : [];
+    // The task may have been to remove it.
+    const missing = missingInWords(absent.filter((path) => !changed.includes(path)));
     const evidence = [...report.evidence, ...[missing, elsewhere, failed].filter((line) => line !== undefined)];
     return operation.run(async () => {
       const saved = await this.#saveTask(

@@ -483,12 +483,13 @@ test('a report names the files that its worker changed beside those of its task,
 
 test('a report of work that is ready names the files of the task that were never written', async () => {
   const driver = new ScriptedDriver();
-  const expectedFiles = ['letter.md', 'lists/fair.md', 'lists/*.csv'];
+  const expectedFiles = ['letter.md', 'lists/fair.md', 'lists/*.csv', 'to-be-removed.md'];
   await using work = await atWork(driver, testTask('a', { expectedFiles }));
   driver.play((turn) => turn.accept());
   const worker = await work.assign('a');
   const { tasks } = work.assignments;
   await writeFile(join(await resolveThreadPath(work.host, TEST_PROJECT, worker), 'letter.md'), 'Dear Baker');
+  Object.assign(work.app.checkpoints.all.at(-1)!, { changes: [{ path: 'to-be-removed.md' }] });
   for (const kind of ['baseline', 'check']) await tasks.submitTaskTestEvidence(work.id, 'a', worker, kind, 'ok', kind);
   const report = { status: 'ready_for_audit' as const, summary: 'Done', evidence: [], reportedAt: Date.now() };
   await tasks.reportTask(work.id, 'a', worker, report, 'report');
