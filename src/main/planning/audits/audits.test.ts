@@ -93,9 +93,10 @@ test('a document that an agent asked for is written also when its turn breaks of
   const artifacts = new EngineeringArtifacts(app.host, services as never, { spec: { ensureInitialSpec } } as never);
   app.host.state.documentTurnKinds.push(artifacts);
   const [projectId, threadId] = HERE;
+  const create = (sessionId: string) => artifacts.create('spec', {}, { projectId, threadId, sessionId } as never);
   const ask: TurnScript = async (turn) => {
     turn.accept();
-    await artifacts.create('spec', {}, { projectId, threadId, sessionId: turn.sessionId } as never);
+    await create(turn.sessionId);
     turn.fail('The agent broke off');
     turn.idle();
   };
@@ -105,6 +106,18 @@ test('a document that an agent asked for is written also when its turn breaks of
   await sendContinuation(app.host, await app.thread());
   await soon(() => expect(ensureInitialSpec).toHaveBeenCalledOnce());
 
+  // One is written at a time, and a turn that implements something may ask as well.
+  driver.play(async (turn) => {
+    turn.accept();
+    await create(turn.sessionId);
+    await expect(create(turn.sessionId)).rejects.toThrow('This turn has asked for a document already');
+    answer('It is being written.')(turn);
+  });
+  await app.threads.setStatus(...HERE, 'completed');
+  await app.host.sendPrompt(...HERE, SETTINGS, 'Specify it again');
+  await soon(() => expect(ensureInitialSpec).toHaveBeenCalledTimes(2));
+  expect(await create('s')).toMatchObject({ artifact: 'spec' });
+
   // The talk may lead to the document before that.
   await app.threads.setStatus(...HERE, 'completed');
   driver.play(ask, answer('Here it is.'));
@@ -113,7 +126,7 @@ test('a document that an agent asked for is written also when its turn breaks of
   await app.specs.createDraft(...HERE, EXAMPLE_CONTENT, { source: 'agent', actor: 'agent' });
   await app.host.sendPrompt(...HERE, SETTINGS, 'Why so long?');
   await soon(async () => expect(await app.status()).toBe('completed'));
-  expect(ensureInitialSpec).toHaveBeenCalledOnce();
+  expect(ensureInitialSpec).toHaveBeenCalledTimes(2);
 });
 
 test('work is also judged by what its user has said since they approved the specification', async () => {

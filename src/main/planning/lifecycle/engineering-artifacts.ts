@@ -7,7 +7,7 @@ import { type UnknownRecord, validateBoundedString } from '../../../lib/validati
 import { isOrchestrationChildThread } from '../../../lib/workspace/thread-roles.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { notAvailable } from '../../chat/chat-engine/not-available.ts';
-import type { DocumentTurnKind, StartingTurn } from '../../chat/chat-engine/workflows/document-turns.ts';
+import type { DocumentTurnKind } from '../../chat/chat-engine/workflows/document-turns.ts';
 import type {
   EngineeringOperation,
   ToolContext,
@@ -45,6 +45,8 @@ interface Asking {
 
 /** A document that its agent has asked for. */
 interface Wanted {
+  /** In which turn. */
+  turnId?: string | undefined;
   isWritten(): boolean;
   write(): Promise<unknown>;
 }
@@ -67,8 +69,6 @@ export class EngineeringArtifacts implements DocumentTurnKind {
   readonly #writers: Writers;
   /** By thread, until a turn ends well: one that breaks off goes on with the agent's word that it is written then. */
   readonly #wanted = new Map<string, Wanted>();
-  /** Threads whose running turn has asked for one. */
-  readonly #hasAsked = new Set<string>();
 
   constructor(host: ChatEngine, services: Services, writers: Writers) {
     this.#host = host;
@@ -77,9 +77,7 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     host.threadStopped.add((_projectId, threadId) => this.#wanted.delete(threadId));
   }
 
-  async begin({ thread }: StartingTurn): Promise<undefined> {
-    this.#hasAsked.delete(thread.id);
-  }
+  async begin(): Promise<undefined> {}
 
   async end({ projectId, threadId }: SessionRecord): Promise<boolean> {
     const wanted = this.#wanted.get(threadId);
@@ -124,19 +122,21 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     }
   }
 
-  #brainstorm({ thread: { projectId, id }, instructions }: Asking): Outcome {
+  #brainstorm({ thread, instructions }: Asking): Outcome {
+    const { projectId, id } = thread;
     const { brainstorms } = this.#services;
     const existing = brainstorms.getActive(projectId, id);
     if (existing) return existingDocument('brainstorm', existing);
     if (brainstorms.ensureWorkflow(projectId, id).stage !== 'drafting')
       brainstorms.chooseEntry(projectId, id, 'brainstorm');
-    return this.#afterTurn('brainstorm', projectId, id, {
+    return this.#afterTurn('brainstorm', thread, {
       isWritten: () => brainstorms.getActive(projectId, id) !== null,
       write: () => this.#writers.brainstorm.writeSessionReport(projectId, id, instructions),
     });
   }
 
-  #prd({ thread: { projectId, id }, instructions }: Asking): Outcome {
+  #prd({ thread, instructions }: Asking): Outcome {
+    const { projectId, id } = thread;
     const { prds } = this.#services;
     const existing = prds.getActive(projectId, id);
     if (existing) return existingDocument('prd', existing);
@@ -144,7 +144,7 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     if (stage === 'brainstorming')
       throw new Error('The user first has to finalize the Brainstorm that these requirements begin with.');
     if (stage === 'choice_pending') prds.chooseEntry(projectId, id, 'start_prd');
-    return this.#afterTurn('prd', projectId, id, {
+    return this.#afterTurn('prd', thread, {
       isWritten: () => prds.getActive(projectId, id) !== null,
       write: () => this.#writers.prd.generatePrd(projectId, id, instructions),
     });
@@ -165,7 +165,7 @@ export class EngineeringArtifacts implements DocumentTurnKind {
         settings,
         skipSubmittedRead: true,
       });
-    return this.#afterTurn('spec', projectId, id, {
+    return this.#afterTurn('spec', thread, {
       isWritten: () => this.#services.specs.getActive(projectId, id) !== null,
       write: () => this.#writers.spec.ensureInitialSpec(projectId, id),
     });
@@ -227,15 +227,15 @@ export class EngineeringArtifacts implements DocumentTurnKind {
 
   #afterTurn(
     artifact: EngineeringOperation & EngineeringLifecycleStage,
-    projectId: string,
-    threadId: string,
+    { projectId, id, sessionId = '' }: Thread,
     wanted: Wanted,
   ): Outcome {
-    if (this.#hasAsked.has(threadId))
+    const turnId = this.#host.sessionRegistry.get(sessionId)?.activeTurnId;
+    const earlier = this.#wanted.get(id);
+    if (earlier && earlier.turnId === turnId)
       throw new Error('This turn has asked for a document already. One is written at a time.');
-    this.#enterStage(projectId, threadId, artifact);
-    this.#hasAsked.add(threadId);
-    this.#wanted.set(threadId, wanted);
+    this.#enterStage(projectId, id, artifact);
+    this.#wanted.set(id, { ...wanted, turnId });
     return {
       artifact,
       next: 'It is written as soon as your turn ends, and the user reviews it then. End your turn now and write no such document yourself.',
