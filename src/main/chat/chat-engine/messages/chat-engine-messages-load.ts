@@ -21,6 +21,7 @@ import {
 } from './chat-engine-message-merge.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { registerStoredSession, sessionRuntime } from '../sessions/session-registry.ts';
+import { hasForeignTurn } from '../turns/foreign-turns.ts';
 import { applyObservedTimes } from '../turns/turn-rereads.ts';
 import { applyGenerationStamps } from '../turns/turn-stamps.ts';
 import { maskMessages } from '../../../base/secret-masks.ts';
@@ -107,10 +108,11 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     registerStoredSession(this.host, thread, { sessionId, driverId, projectPath, accountId: account.id });
 
     // Another instance may have gone on with the session, or deleted something from it.
-    const isAtWork = () => this.host.sessionRegistry.get(sessionId)?.activeTurnId !== undefined;
-    if (!isAtWork()) await driver.holdsSession?.(projectPath, sessionId);
+    const isAtWorkHere = () => this.host.sessionRegistry.get(sessionId)?.activeTurnId !== undefined;
+    const isAtWork = async () => isAtWorkHere() || (await hasForeignTurn(this.host, projectId, threadId));
+    if (!isAtWorkHere()) await driver.holdsSession?.(projectPath, sessionId);
     await loadSecretMasks(state, thread.id, driverId);
-    const wasAtWork = isAtWork();
+    const wasAtWork = await isAtWork();
     const stamped = stampHarnessId(
       maskMessages(thread.id, await driver.loadMessages(projectPath, sessionId)),
       driverId,
@@ -134,7 +136,7 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     const { messages } = await state.generatedArtifactService.synchronize(thread, projectPath, restored);
     const known = new Set(stored);
     // A turn is stored at its end. Until then its log is read from the last stored answer on.
-    if (!wasAtWork && !isAtWork())
+    if (!wasAtWork && !(await isAtWork()))
       await threadManager.upsertMessages(
         projectId,
         threadId,

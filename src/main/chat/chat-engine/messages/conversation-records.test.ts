@@ -20,6 +20,7 @@ import { DRIVER_EVENTS_LOG_FILE, recordDriverEvent } from '../events/driver-even
 import type { EngineServices } from '../engine-services.ts';
 import { MemoryCheckpoints } from '../test-engine.ts';
 import { PLAIN_OPTIONS, plainServices, takeDrivers } from '../test-services.ts';
+import { ALONE } from '../../../instances/test-instances.ts';
 import type { TurnCheckpoints } from '../../../checkpoints/turn-checkpoints.ts';
 import { episodeFromPieces, TokenUsageAttributionRecorder } from '../events/token-attribution.ts';
 import { mergeAgentMessages } from './chat-engine-message-merge.ts';
@@ -288,6 +289,18 @@ test('a call that ended is not taken for one that was cut off, whoever did not h
   await persistStreamedTurnWork(engine, 'p', 't', 's');
   expect(ends(await fixture.stored())).toEqual(['completed', 'aborted']);
   expect(ends(await load.loadMessages('p', 't'))).toEqual(['completed', 'aborted']);
+});
+
+test('half an answer that another window is at is shown, and stored by that one alone', async () => {
+  const half = { id: 'a1', role: 'assistant', parts: [text('a1', 'a1-part', 'Once ')], createdAt: 1 } as const;
+  await using fixture = await app(harness([{ ...half, parts: [...half.parts] }]));
+  const { engine, load } = fixture.start({ instances: { ...ALONE, isRunOwnerAlive: () => true } });
+  const owner = vi.spyOn(engine.checkpointManager, 'activeTurnOwnerPid').mockResolvedValue(1);
+  expect(said(await load.loadMessages('p', 't'))).toEqual(['assistant: Once ']);
+  expect(await fixture.stored()).toEqual([]);
+  owner.mockResolvedValue(null);
+  await load.loadMessages('p', 't');
+  expect(said(await fixture.stored())).toEqual(['assistant: Once ']);
 });
 
 test('a sub-agent that had yet to begin when the app closed ends, too', async () => {
