@@ -161,6 +161,15 @@ test('a conversation that would fill the next model is compacted before the prom
   engine.state.parkedSessionReplay.set(sessionId, null);
   await expect(compactSession(engine, TEST_PROJECT, 't')).rejects.toThrow('Nothing was summarised');
   expect(driver.order, 'its summary would hide what others have done').toEqual([]);
+
+  // The same after a start of the app, which knows it from the harness alone.
+  engine.state.parkedSessionReplay.clear();
+  engine.sessionRegistry.delete(sessionId);
+  Object.assign(driver, { findThreadSession: async () => ({ sessionId, native: true }) });
+  await engine.threadManager.upsertMessages(TEST_PROJECT, 't', [
+    { id: 'later', role: 'assistant', parts: [{ ...part, messageID: 'later' }], createdAt: Date.now() + 1, ...other },
+  ]);
+  await expect(compactSession(engine, TEST_PROJECT, 't')).rejects.toThrow('Nothing was summarised');
 });
 
 test('a harness that cannot compact says so', async () => {

@@ -8,6 +8,7 @@ import { validateEntityId } from '../../../../lib/validation.ts';
 import { AppToasts } from '../../../system/app-toasts.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { clearCompletionWaiter } from '../turns/completion-waiters.ts';
+import { recallReturn } from '../threads/thread-session.ts';
 import type { TurnRuntime } from '../threads/thread-session.ts';
 import { resolveThreadPlan } from '../threads/thread-paths.ts';
 import { waitForSessionCompletion } from './session-completion.ts';
@@ -52,6 +53,7 @@ export async function compactSession(host: ChatEngine, projectId: string, thread
   const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
   if (!canCompact(driver)) throw new Error(`${driver.name} does not support manual compaction`);
   // It may only have been made ready for the next turn. Its summary would stand for what others have done since.
+  await recallReturn(host, threadId, sessionId, { driver, driverId: harnessId, projectPath });
   const isBehind = host.state.parkedSessionReplay.has(sessionId);
   if (isBehind || (await probeNativeHistory(host, driver, projectPath, sessionId)) === false)
     throw new Error(

@@ -155,7 +155,7 @@ async function bind(host: ChatEngine, projectId: string, threadId: string, runti
 }
 
 /** The app may have ended before a session that the thread came back to was told what it had missed. */
-async function recallReturn(
+export async function recallReturn(
   host: ChatEngine,
   threadId: string,
   sessionId: string,
