@@ -168,9 +168,14 @@ function missingAt(segments: readonly ShellSegment[], index: number): string | u
   const last = segments[index - 1];
   const isThen = tokens[0] === 'then' || last?.tokens.join(' ') === 'then';
   const isFurther = isThen ? tokens[0] !== 'then' : joint === '||' && last?.joint === '&&' && last.tokens[0] === 'echo';
-  const test = commandWordsOf(segments[index - (isFurther ? 2 : 1)] ?? { tokens: [] }).join(' ');
-  const [, not, file] = /^(?:test|\[\[?) (! )?-[ef] (\S+)(?: \]\]?)?$/.exec(test) ?? [];
-  return (not ? isThen || joint === '&&' : joint === '||') ? file : undefined;
+  const [before, test] = [3, 2].map((back) => segments[index - back + (isFurther ? 0 : 1)]);
+  const words = test ? commandWordsOf(test) : [];
+  const [, inner, file] = /^(?:test|\[\[?) (! )?-[ef] (\S+)(?: \]\]?)?$/.exec(words.join(' ')) ?? [];
+  const isNot = (inner !== undefined) !== test?.tokens.slice(0, -words.length || undefined).includes('!');
+  // What stands before the test may lead there as well, as in `npm ci && [ -f .env ] ||`.
+  const isPlace = before?.joint === ';' && before.tokens[0] === 'cd';
+  if (test?.joint === (isNot ? '||' : '&&') && !isPlace) return undefined;
+  return (isNot ? isThen || joint === '&&' : joint === '||') ? file : undefined;
 }
 
 /** Nothing when it can't be told. */
