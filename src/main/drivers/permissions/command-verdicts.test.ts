@@ -499,6 +499,7 @@ describe('at Auto Review, the user is asked before', () => {
     'npm ci || [ ! -f data/customers.csv ] && date > data/customers.csv',
     '! test -f data/customers.csv || date > data/customers.csv',
     '[ ! -f .env.new ] && cp .env .env.new',
+    'cp -n package.json .env dist/',
     'sort data/customers.csv > data/customers.csv',
     '(cd data && echo a > customers.csv)',
     'date > "$(pwd)/data/customers.csv"',
