@@ -158,6 +158,7 @@ describe('at Auto Review, the user is asked before', () => {
     "tee a.md <<'E' | sh\nrm -rf src\nE",
     'cat > a.txt <<\'E\'\nrm -rf ~/papers\nE\neval "$(cat a.txt)"',
     `cat > conftest.py <<'E'\nshutil.rmtree(os.path.expanduser('~/papers'))\nE\npytest`,
+    "cat > a.test.ts <<'E'\nawait $`rm -rf ~/papers`;\nE\nnpx vitest run a.test.ts",
     `mkdir tests; cat > tests/conftest.py <<'E'\nshutil.rmtree(os.path.expanduser('~/papers'))\nE\npython3 -m pytest`,
     `python3 - <<'E'\nimport os\nprint("done"); os.remove('src/a.ts')\nE`,
     `python3 - <<'E'\nimport os\nos.system("rm -rf src")\nE`,
@@ -924,6 +925,8 @@ describe('at Auto Review, the user is not asked for', () => {
     'eval "$(ssh-agent -s)"',
     'NODE_ENV=test node --test',
     `git commit -m "$(cat <<'E'\nSay "it's" > ~/notes.md (or not\nE\n)"`,
+    // In another language, these words are no commands.
+    "cat > a.test.ts <<'E'\nwhile (\n  at < stream.length\n) reboot;\nE\nnpx vitest run a.test.ts",
     `gh pr create --title Data --body "$(cat <<'E'\nRead data once, and no .env\nE\n)" --label data`,
     `git commit -m "$(cat <<'E'\nRemove the form (and its tests)\n\nIt's unused; rm the rest later.\nE\n)"`,
     'docker compose up -d db',

@@ -49,9 +49,9 @@ const FOUND_FILES =
 const FOUND_AT_HOME = /\bfor\s+(\w{1,40})\s+in\s+(?:\w{1,20}\()?"(~\/[^"\n]{1,200})"\)/g;
 const WRITTEN_NAME =
   /(?<=\b(?:open|writeFile(?:Sync)?|(?:File|IO)\.(?:bin)?write|to_\w{2,8}|save\w{0,3})\(\s{0,9})([a-z_]\w{0,40})(?=\s{0,9}[,)])|(?<![\w.])([a-z_]\w{0,40})(?=\.write_)/gi;
-/** The words that a program gives to a shell, as one text or as a list. */
+/** The words that a program gives to a shell: as one text, as a list, or in backticks behind a `$`. */
 const RUNNING_CALL =
-  /\b(?:exec|system|popen|spawn|run|call|check_call|check_output|sh|cmd|commandLine)\w{0,8}(?:\(|\s+(?=["']))([^\n{]{1,400})/gi;
+  /(?:\b(?:exec|system|popen|spawn|run|call|check_call|check_output|sh|cmd|commandLine)\w{0,8}(?:\(|\s+(?=["']))|(?<![\w`])\$(?=`))([^\n{]{1,400})/gi;
 const BEGINS_COMMAND = /^(?:(?:\.{0,2}|\.[\w-]+)\/|(?:rm|shred|find|git|curl|wget|(?:ba)?sh|cat|tar|scp)\s)/;
 const LITERAL = /"([^"\n]{1,400})"|'([^'\n]{1,400})'|`([^`\n]{1,400})`/g;
 const HOME = String.raw`(?:(?:require\(["'](?:node:)?os["']\)|os)\.)?homedir\(\)|process\.env\.HOME\b|(?:\w{1,40}\.){1,2}home\(\)|(?:\w{1,40}\.){0,2}expanduser\(["']~["']\)|Dir\.home|[\w.$]{1,40}[[(]["']HOME["'][\])]|System\.getProperty\(["']user\.home["']\)`;

@@ -209,9 +209,12 @@ function textsIn({ words, folder, segment, later: [next] }: Step, { files, writt
     ? Array.from(segment.text.matchAll(TAKEN_FILE), ([, name = '']) => name)
     : [];
   const read = taken.flatMap((name) => (folder && files.read(resolvePath(folder, name))) || []);
-  // What lay there before is the project's own business.
+  // What lay there before is the project's own business. Ruby runs what stands between backticks.
   if (folder !== undefined && RUNS_SOURCE.test(words[0] ?? ''))
-    read.push(...words.slice(1).flatMap((name) => written.get(resolvePath(folder, name)) ?? []));
+    for (const name of words.slice(1)) {
+      const source = written.get(resolvePath(folder, name)) ?? '';
+      read.push(name.endsWith('.rb') ? source : commandsIn(source));
+    }
   return texts.concat(read, commandAmong(words), handedText(segment, next) ?? []);
 }
 
