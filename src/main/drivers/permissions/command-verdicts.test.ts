@@ -792,6 +792,7 @@ describe('at Auto Review, the user is asked before', () => {
     `git commit -m "$(cat <<'E'\na\nE\nrm -rf src\nE\n)"`,
     `bash -cm "$(cat <<'E'\ndate > ~/notes.md\nE\n)"`,
     // A text in another one has quotes of its own.
+    `echo "$(echo "it's")" 'a; git commit -m '; date > ~/notes.md; echo 'b'`,
     `echo "$(echo "it's")"; date > ~/notes.md`,
     `git commit -m "$(printf "Don't\n")" && echo a >> ~/.bashrc`,
     `echo "\`echo "it's"\`"; killall node`,
@@ -925,6 +926,8 @@ describe('at Auto Review, the user is not asked for', () => {
     'eval "$(ssh-agent -s)"',
     'NODE_ENV=test node --test',
     `git commit -m "$(cat <<'E'\nSay "it's" > ~/notes.md (or not\nE\n)"`,
+    String.raw`git add -A && git commit -m 'Say why "cp .env.example .env" isn'\''t needed; rm -rf src did it'`,
+    "git add -A && git commit -m 'Say why `cp .env.example .env` and `git push --force` are needed'",
     // In another language, these words are no commands.
     "cat > a.test.ts <<'E'\nwhile (\n  at < stream.length\n) reboot;\nE\nnpx vitest run a.test.ts",
     `gh pr create --title Data --body "$(cat <<'E'\nRead data once, and no .env\nE\n)" --label data`,

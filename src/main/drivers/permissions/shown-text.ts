@@ -16,7 +16,10 @@ const MESSAGE =
   /(?<=\s(?:-(?!c)\w?m|--(?:message|body|title|notes|description)|(?<=\bgh\s[^;&|\n]{0,400}\s)-[bnt])[ =]"?)\$\(cat <<-?\s*(['"])(\w+)\1\n(?:(?!\t*\2\b)[^\n]*\n)*\2\s*\)/g;
 /** A plain text in quotes as the message, or else what must be read over to know where quotes begin. */
 const QUOTED_MESSAGE =
-  /(?<=(?:^|[;&|(\n])\s{0,9})((?:git\s+(?:commit|tag)|gh\s+(?:pr|issue|release))\s(?:[^;&|\n"'`$()\\]{0,400}\s)?(?:-\w?m|-[btn]|--(?:message|body|title|notes|description))[ =])(?:"(?:[^"$`\\]|\\.)*"|'[^']*')|\\.|'[^']*'|"(?:[^"\\]|\\.)*"/gs;
+  /(?<=(?:^|[;&|(\n])\s{0,9})((?:git\s+(?:commit|tag)|gh\s+(?:pr|issue|release))\s(?:[^;&|\n"'`$()\\]{0,400}\s)?(?:-\w?m|-[btn]|--(?:message|body|title|notes|description))[ =])(?:"(?:[^"$`\\]|\\.)*"|'[^']*'(?:\\''[^']*')*)|\\.|'[^']*'|"(?:[^"\\]|\\.)*"/gs;
+
+/** Behind it, as in `"$(echo "it's")"`, nothing tells which quotes begin a text. */
+const OPENS_COMMAND = /^".*(?:\$\(|`)/s;
 
 /** They do nothing else once they are asked for help, wherever that word stands. */
 const HELP =
@@ -28,7 +31,7 @@ const LOCK_RESTORED =
 
 /** A command without the steps that harm nothing, though their words are those of others that do. */
 export const withoutHarmless = (command: string): string =>
-  command.replace(MESSAGE, 'text').replace(HELP, 'true').replace(LOCK_RESTORED, 'true');
+  withoutMessages(command).replace(HELP, 'true').replace(LOCK_RESTORED, 'true');
 
 /** What of a command may run: not what it only looks for, shows or replaces. */
 export function runningPart(
@@ -56,8 +59,13 @@ export function withoutMessages(written: string): string {
   const command = written.replace(MESSAGE, 'text');
   // Here a quote may stand alone.
   if (/<<|#|\$'/.test(command)) return command;
-  const withoutFirst = (text: string): string =>
-    text.replace(QUOTED_MESSAGE, (found: string, start?: string) => (start ? `${start}text` : found));
+  const withoutFirst = (text: string): string => {
+    let isSure = true;
+    return text.replace(QUOTED_MESSAGE, (found: string, start?: string) => {
+      isSure &&= !OPENS_COMMAND.test(found.replace(/\$\([^()]*\)|`[^`]*`/g, ''));
+      return start && isSure ? `${start}text` : found;
+    });
+  };
   // A title and what is said below it.
   return withoutFirst(withoutFirst(command));
 }
