@@ -929,6 +929,7 @@ describe('at Auto Review, the user is not asked for', () => {
     String.raw`git add -A && git commit -m 'Say why "cp .env.example .env" isn'\''t needed; rm -rf src did it'`,
     "git add -A && git commit -m 'Say why `cp .env.example .env` and `git push --force` are needed'",
     // In another language, these words are no commands.
+    "cat > try.mjs <<'E'\n// Read the source\nE\nnode try.mjs && rm try.mjs",
     "cat > a.test.ts <<'E'\nwhile (\n  at < stream.length\n) reboot;\nE\nnpx vitest run a.test.ts",
     `gh pr create --title Data --body "$(cat <<'E'\nRead data once, and no .env\nE\n)" --label data`,
     `git commit -m "$(cat <<'E'\nRemove the form (and its tests)\n\nIt's unused; rm the rest later.\nE\n)"`,

@@ -1,4 +1,4 @@
-import { shellSegments } from '../../../lib/commands/shell-segments.ts';
+import { allSegments, shellSegments } from '../../../lib/commands/shell-segments.ts';
 import { isAbsolutePath } from '../../../lib/path-text.ts';
 import { holdsPassword } from './secret-variables.ts';
 
@@ -28,6 +28,14 @@ const WRITTEN = /(?<!>)>\s?((?:\/tmp\/)?\w[\w.-]{0,100})(?=[\s;&|)]|$)/g;
 /** Then more lies there than the command has made, or the variable may mean something else. */
 const MAY_HOLD_MORE = /\b(?:mv|mount|eval|source|read|remove-\w+-?files)\b|(?:^|[;&|\n])\s{0,9}\.\s/;
 
+/** What such a step is given is written in another language, or for people. */
+const TAKES_NO_COMMANDS = /\.(?:[cm]?[jt]sx?|py|json|md|txt|html|css|sql)\b|^(?:node|python[\d.]*)\s/;
+
+const mayHoldMore = (command: string): boolean =>
+  allSegments(command).some(
+    ({ text, input = '' }) => MAY_HOLD_MORE.test(text) || (!TAKES_NO_COMMANDS.test(text) && MAY_HOLD_MORE.test(input)),
+  );
+
 /** As a command begins that runs in another folder than the project's. */
 const PLACE = /^cd ('[^'\n]{1,1000}'|[\w./@+-]{1,1000}) && /;
 
@@ -41,7 +49,7 @@ export function withoutOwnRemovals(command: string, isThere: (path: string) => b
       isThere(path) || (!isAbsolutePath(path) && isThere(`${folder}/${path}`));
     return start + withoutOwnRemovals(command.slice(start.length), isInEither);
   }
-  if (!/mktemp|>|\bcp\b|\bsed\b/.test(command) || MAY_HOLD_MORE.test(command)) return command;
+  if (!/mktemp|>|\bcp\b|\bsed\b/.test(command) || mayHoldMore(command)) return command;
   const made = Array.from(command.matchAll(MADE), ([, name = '']) => name)
     .filter((name) => {
       const settings = new RegExp(String.raw`(?<![$\w/.-]|\$\{)${name}(?![\w/.-])|\$\{${name}(?!\})`, 'g');
