@@ -930,6 +930,8 @@ describe('at Auto Review, the user is not asked for', () => {
     "git add -A && git commit -m 'Say why `cp .env.example .env` and `git push --force` are needed'",
     // In another language, these words are no commands.
     "cat > try.mjs <<'E'\n// Read the source\nE\nnode try.mjs && rm try.mjs",
+    "cat > src/try.test.ts <<'E'\ntest('a', b);\nE\nnpx vitest run src/try.test.ts; rm src/try.test.ts",
+    'cp src/a.ts /tmp/kept.ts; sed -i s/a/b/ src/a.ts; npm test; cp /tmp/kept.ts src/a.ts; rm /tmp/kept.ts',
     "cat > a.test.ts <<'E'\nwhile (\n  at < stream.length\n) reboot;\nE\nnpx vitest run a.test.ts",
     `gh pr create --title Data --body "$(cat <<'E'\nRead data once, and no .env\nE\n)" --label data`,
     `git commit -m "$(cat <<'E'\nRemove the form (and its tests)\n\nIt's unused; rm the rest later.\nE\n)"`,

@@ -24,7 +24,7 @@ const MAX_GROWTH = 100_000;
 const MADE =
   /(?:^\s{0,9}(?=(?:[A-Z]|(?:[A-Z]{1,20}_)?TE?MP_?(?:DIR|FILE)?)=)|(?:^|[;&\n]\s{0,9})(?=[a-z_]))(\w{1,64})="?\$\(mktemp(?:\s{1,9}(?:-[dq]{1,2}|-t\s{1,9}[\w.-]{1,64}|[\w./-]{0,100}X))*\)"?(?=\s{0,9}(?:;|&&|\n))/g;
 /** What is only added to may be there already: the agent's shell may stand in another folder than the project's. */
-const WRITTEN = /(?<!>)>\s?((?:\/tmp\/)?\w[\w.-]{0,100})(?=[\s;&|)]|$)/g;
+const WRITTEN = /(?<!>)>\s?((?:\/tmp\/)?\w[\w./-]{0,200})(?=[\s;&|)]|$)/g;
 /** Then more lies there than the command has made, or the variable may mean something else. */
 const MAY_HOLD_MORE = /\b(?:mv|mount|eval|source|read|remove-\w+-?files)\b|(?:^|[;&|\n])\s{0,9}\.\s/;
 
@@ -84,7 +84,7 @@ const copiesIn = (command: string): string[] =>
     const [ending] = program === 'sed' ? words.flatMap((word) => /^-\w*i(\.\w{1,9})$/.exec(word)?.[1] ?? []) : [];
     const isCopy = program === 'cp' && words.length === 2;
     const path = isCopy || ending !== undefined ? `${words.at(-1)}${ending ?? ''}` : '';
-    return /^\w[\w./-]{0,200}$/.test(path) ? path : [];
+    return /^(?:\/tmp\/)?\w[\w./-]{0,200}$/.test(path) ? path : [];
   });
 
 /** All that it removes, it removes in its first folder: nothing in another one, and nothing on another machine. */
