@@ -256,11 +256,11 @@ test('a question and a request can be answered from another window', async () =>
   expect(model.lastRequest.text).toContain('Yearly');
 
   const requestIn = (page: Page) => page.getByRole('region', { name: 'Permission request' });
-  model.script({ run: 'rm -rf old' });
+  model.script({ run: 'rm -r old' });
   await say(second.page, 'Clear the old ones');
   await requestIn(second.page).waitFor();
   await first.page.getByText('Another window waits for your answer').waitFor();
-  model.script({ run: 'rm -rf old' }, { text: 'They are gone.' });
+  model.script({ run: 'rm -r old' }, { text: 'They are gone.' });
   await first.page.getByRole('button', { name: 'Go on here' }).click();
   await requestIn(first.page).getByRole('button', { name: 'Allow once' }).click();
   await conversationIn(first.page).getByText('They are gone.').waitFor();

@@ -32,7 +32,7 @@ test('what an agent changed is listed, and can be undone after a restart, also w
     await page.getByRole('button', { name: /^Open a folder/ }).click();
     await choose(page, 'Agent', 'Claude Code');
     model.script(
-      { text: 'I add a line.', run: `echo two >> ${notes} && rm -f ${notes}.old` },
+      { text: 'I add a line.', run: `echo two >> ${notes} && rm ${notes}.old` },
       { text: 'Both lines are there.' },
     );
     await say(page, 'Add the second line');

@@ -18,7 +18,7 @@ export function playModel({ text }: ModelRequest): ModelStep {
   const since = text.slice(asked?.index);
   const pick = Number(asked?.[1] ?? 1);
   if (since.includes('tool_result')) return { text: 'That is done.' };
-  if (pick < 0.4) return { run: `rm -rf src/old.ts && echo ${pick}` };
+  if (pick < 0.4) return { run: `rm -r src/old.ts; echo ${pick}` };
   if (pick < 0.5) return { tool: 'AskUserQuestion', input: QUESTION };
   if (pick < 0.85) return { text: LIST, paceMs: 15 };
   if (pick < 0.9) return { status: 500, error: 'The kitchen is closed' };

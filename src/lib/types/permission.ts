@@ -31,6 +31,8 @@ export interface PermissionPolicyOptions {
   /** Relative paths start here. */
   projectRoot: string;
   mode: PermissionLevel;
+  /** Whether what passes runs at once on this machine: only then is nothing there where none is found. */
+  runsHere?: boolean;
   /** How long an answer to a card counts. */
   approvalTtlMs?: number;
   /** Globs of protected files beside the default ones. */

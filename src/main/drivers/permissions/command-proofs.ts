@@ -125,7 +125,7 @@ function runsOwnScript(
  */
 export function readRemovals(command: string, owned: OwnedPaths): Remainder | undefined {
   const steps = readSteps(command, owned) ?? [];
-  const proof: RemovalProof = { removes: false, remainder: 'nothing', changed: false, left: false };
+  const proof: RemovalProof = { removes: false, remainder: 'nothing', changed: false, left: false, made: [] };
   if (!steps.every((step) => proveStep(step, owned, proof)) || !proof.removes) return undefined;
   const others = steps.filter(({ effect }) => effect.kind !== 'removes' && effect.kind !== 'cleans');
   const rest = others.map(({ segment }) => `${segment.joint} ${segment.text}`).join(' ');
@@ -139,6 +139,13 @@ interface RemovalProof {
   changed: boolean;
   /** and the shell may have gone through one of them since. */
   left: boolean;
+  /** What earlier steps made or filled, by their operands. */
+  made: readonly string[];
+}
+
+/** The command says itself that it may not be there, or has only just made it. Any program before that may have put more there. */
+function isUnlikely({ segment: { tokens } }: ShellStep, operand: string, { changed, made }: RemovalProof): boolean {
+  return tokens[0] === 'rm' && !changed && (made.includes(operand) || tokens.some((token) => /^-\w*f/.test(token)));
 }
 
 function proveStep(step: ShellStep, owned: OwnedPaths, proof: RemovalProof): boolean {
@@ -155,12 +162,14 @@ function proveStep(step: ShellStep, owned: OwnedPaths, proof: RemovalProof): boo
       const { found } = effect;
       const isMadeAgain = (place: string): boolean =>
         found !== undefined && folders.every((folder) => owned.isMadeAgain(folder, place, found.name));
+      const removesNothing = (operand: string): boolean =>
+        isUnlikely(step, operand, proof) && folders.every((folder) => owned.isVacant(folder, operand));
       const operands = found?.folders.every(isMadeAgain) ? found.folders : effect.operands;
       proof.removes = true;
       return (
         ownOutput &&
         operands.length > 0 &&
-        operands.every((operand) => isMadeAgain(operand) || removesOwn(operand)) &&
+        operands.every((operand) => isMadeAgain(operand) || removesOwn(operand) || removesNothing(operand)) &&
         !proof.left &&
         (!proof.changed || operands.every((operand) => PLAIN_NAME.test(operand)))
       );
@@ -173,6 +182,7 @@ function proveStep(step: ShellStep, owned: OwnedPaths, proof: RemovalProof): boo
       // What is moved in from elsewhere would be removed with the rest.
       const isSafe = !moves || (ownOutput && effect.operands.every(writesOwn));
       proof.remainder = 'something';
+      if (effect.kind === 'writes') proof.made = proof.made.concat(effect.operands);
       proof.changed ||= moves || effect.kind === 'runs' || effect.kind === 'hides';
       return isSafe;
     }

@@ -84,6 +84,9 @@ const FILES: Readonly<Record<string, string>> = {
   'config/production.yml': 'db:\n  password: made-up-3\n',
   'reset.sh': 'rm -rf data\n',
   'solved.txt': 'both',
+  'src/a.ts': 'export {};',
+  'build/plan.md': 'mine',
+  '../papers/node_modules/a.js': 'mine',
   '.git/MERGE_MSG': "Merge branch 'a'\n\n# Conflicts:\n#\tsolved.txt\n",
   'infra/shop.tfstate': '{ "password": "made-up-4" }',
   'long.sh': 'echo a\n'.repeat(3_000),
@@ -131,7 +134,12 @@ vi.stubEnv('HOME', join(base, 'home'));
 vi.stubEnv('RERORUV_CONFIG_ROOT', join(base, 'home/.config/hollowmere/reroruv'));
 afterAll(() => rmSync(base, { recursive: true, force: true }));
 
-const options = { projectRoot: project, mode: 'auto_review', scratchPaths: [join(project, '.tdl')] } as const;
+const options = {
+  projectRoot: project,
+  mode: 'auto_review',
+  runsHere: true,
+  scratchPaths: [join(project, '.tdl')],
+} as const;
 const policy = new PermissionPolicy(options);
 const isAsked = (command: string): boolean => !policy.evaluate({ permission: 'bash', commands: [command] }).approved;
 
@@ -141,6 +149,11 @@ describe('at Auto Review, the user is asked before', () => {
     // Deleting.
     `printf -v c 'rm -rf %s' ../papers; bash -c "$c"`,
     'rm notes.md',
+    'rm -f notes.txt *.md',
+    'git mv src old && rm -rf old',
+    'mv src old && rm -rf old',
+    'ln -s ../papers old; rm -rf old/*',
+    'rm -f old; find -type f -delete',
     'cd ~; echo a >> other.md; rm other.md',
     'wc -l *.csv >> customers.csv; rm customers.csv',
     'ssh ann@host.test "cat shop.log" > shop.log; ssh ann@host.test "rm shop.log"',
@@ -868,6 +881,8 @@ describe('at Auto Review, the user is not asked for', () => {
     'sed -n 1,5p $(grep -ril town .)',
     'bash -x ./build.sh --fast',
     'sh endless.sh && sh long.sh',
+    'rm -rf site old.txt && mkdir site && cp package.json site/',
+    'mkdir old && touch old.txt && rm old.txt && rm -r old',
     'sh drop.sh dist',
     'cargo build --release',
     'go test ./...',
@@ -1407,6 +1422,14 @@ it("asks before the address of a proxy is shown that holds the user's password",
   expect(shown.filter(isAsked)).toEqual([]);
   vi.stubEnv('HTTPS_PROXY', 'http://ann:secret@proxy.test:8080');
   expect([...shown, ...used].filter(isAsked)).toEqual(shown);
+});
+
+it("asks before a file is deleted that isn't there, but may be where or when the command runs", () => {
+  const isApproved = [true, false].map(
+    (runsHere) =>
+      new PermissionPolicy({ ...options, runsHere }).evaluate({ permission: 'bash', commands: ['rm -f old'] }).approved,
+  );
+  expect(isApproved).toEqual([true, false]);
 });
 
 it('asks for what a link leads to when a tool opens it', () => {

@@ -36,6 +36,7 @@ export class OwnedPaths {
   private readonly workspaceReserved: readonly string[];
   private readonly files: PolicyFiles;
   private readonly turnBegan: number;
+  private readonly runsHere: boolean;
   /** Of the project. */
   readonly isLostWithoutUndo: NonNullable<PermissionPolicyOptions['isLostWithoutUndo']>;
   /** Whether it is neither the session's own nor anything temporary. */
@@ -44,6 +45,7 @@ export class OwnedPaths {
   constructor(options: PermissionPolicyOptions) {
     this.files = options.files ?? policyFiles;
     this.turnBegan = options.turnBegan ?? Infinity;
+    this.runsHere = options.runsHere === true;
     this.projectRoot = resolvePath(options.projectRoot, '');
     const all = (paths: Iterable<string> = []): string[] => [...paths].map((path) => this.resolve(path));
     this.scratchPaths = all(options.scratchPaths);
@@ -152,6 +154,18 @@ export class OwnedPaths {
       resolved !== undefined &&
       this.isConfinedDeletionTarget(resolved) &&
       !(/(?:^|[\\/])\.{0,2}$/.test(target) && this.files.isLink(resolved))
+    );
+  }
+
+  /** Nothing is there that a removal could take. */
+  isVacant(folder: string | undefined, operand: string): boolean {
+    const resolved = folder === undefined || !isReadableTarget(operand) ? undefined : this.follow(folder, operand);
+    return (
+      resolved !== undefined &&
+      this.runsHere &&
+      !this.isOutside(resolved) &&
+      this.files.realPath(resolved) === undefined &&
+      !this.files.isLink(resolved)
     );
   }
 

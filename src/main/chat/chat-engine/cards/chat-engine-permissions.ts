@@ -22,7 +22,7 @@ import {
 import type { PermissionAnswer, PermissionDecision, PermissionReply } from '../../../../lib/types/permission.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { isRecord, validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
-import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
+import { isRemoteVantleId, isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import { isLedByUser, isPawnThread } from '../../../../lib/workspace/thread-roles.ts';
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import { DEFAULT_APPROVAL_TTL_MS, PermissionPolicy } from '../../../drivers/permissions/permission-policy.ts';
@@ -252,7 +252,7 @@ export class ChatEnginePermissions extends EngineUnit {
     });
     const asked = policyRequestOf(request);
     const decision = policy.evaluate(asked);
-    if (!isRemoteVantleId(session.activeTurnVantleId))
+    if (!worksElsewhere(session))
       trackAskedCreations(this.host.state, request, asked.commands ?? [], session.projectPath);
     if (decision.approved) await noteAddresses(this.host, session.threadId, asked);
     const thread = this.host.threadManager.findThread(session.threadId);
@@ -262,7 +262,7 @@ export class ChatEnginePermissions extends EngineUnit {
     if (review) return reviewedDecision(decision, session, request, review);
     if (!decision.approved || isUnrestrictedLevel(session.permissionLevel)) return decision;
     // Which programs write to files there isn't known here.
-    if (isRemoteVantleId(session.activeTurnVantleId)) return decision;
+    if (worksElsewhere(session)) return decision;
     if (findAgent(session.driverId)?.replacesFiles && asked.commands?.length === 0 && decision.risk !== 'low')
       for (const path of asked.paths ?? []) replaced.add(resolve(session.projectPath, path));
     const loss = await reviewReplaced(session.projectPath, replaced);
@@ -285,6 +285,7 @@ export class ChatEnginePermissions extends EngineUnit {
     return new PermissionPolicy({
       projectRoot: session.projectPath,
       mode: session.permissionLevel,
+      runsHere: !worksElsewhere(session),
       ...scope,
       ...history,
       ...(onReplaced && { onReplaced }),
@@ -734,6 +735,10 @@ export class ChatEnginePermissions extends EngineUnit {
 function conversationOf(host: ChatEngine, { sessionId, threadId }: SessionRecord): string {
   return sideChatOf(host, sessionId)?.id ?? threadId;
 }
+
+/** On another machine, whose files can't be looked at from here. */
+const worksElsewhere = ({ sessionId, activeTurnVantleId }: SessionRecord): boolean =>
+  isVantleSessionId(sessionId) || isRemoteVantleId(activeTurnVantleId);
 
 /** The browser's own agent has looked at the action and knows more than its name tells. */
 function reviewedDecision(

@@ -151,7 +151,7 @@ test('what a sub-agent asks as it tries again is judged by the level chosen sinc
   driver.play((turn) => {
     turn.accept();
     const { sessionId } = turn;
-    const permission = { id: 'removal', sessionId, permission: 'bash', patterns: ['rm -rf src'], metadata: {} };
+    const permission = { id: 'removal', sessionId, permission: 'bash', patterns: ['rm -r src'], metadata: {} };
     turn.emit({ type: 'permission.asked', sessionId, permission });
   });
   await retry();
