@@ -125,7 +125,14 @@ function runsOwnScript(
  */
 export function readRemovals(command: string, owned: OwnedPaths): Remainder | undefined {
   const steps = readSteps(command, owned) ?? [];
-  const proof: RemovalProof = { removes: false, remainder: 'nothing', changed: false, left: false, made: [] };
+  const proof: RemovalProof = {
+    removes: false,
+    remainder: 'nothing',
+    changed: false,
+    left: false,
+    movedIn: false,
+    made: [],
+  };
   if (!steps.every((step) => proveStep(step, owned, proof)) || !proof.removes) return undefined;
   const others = steps.filter(({ effect }) => effect.kind !== 'removes' && effect.kind !== 'cleans');
   const rest = others.map(({ segment }) => `${segment.joint} ${segment.text}`).join(' ');
@@ -139,6 +146,8 @@ interface RemovalProof {
   changed: boolean;
   /** and the shell may have gone through one of them since. */
   left: boolean;
+  /** What was moved from elsewhere would be removed with the rest. */
+  movedIn: boolean;
   /** What earlier steps made or filled, by their operands. */
   made: readonly string[];
 }
@@ -171,20 +180,25 @@ function proveStep(step: ShellStep, owned: OwnedPaths, proof: RemovalProof): boo
         operands.length > 0 &&
         operands.every((operand) => isMadeAgain(operand) || removesOwn(operand) || removesNothing(operand)) &&
         !proof.left &&
+        !proof.movedIn &&
         (!proof.changed || operands.every((operand) => PLAIN_NAME.test(operand)))
       );
     }
     case 'cleans':
       proof.removes = true;
-      return ownOutput && !proof.changed && folders.every((folder) => owned.isConfinedCleaning(folder, effect.ignored));
+      return (
+        ownOutput &&
+        !proof.changed &&
+        !proof.movedIn &&
+        folders.every((folder) => owned.isConfinedCleaning(folder, effect.ignored))
+      );
     default: {
       const moves = effect.kind === 'writes' && effect.moves;
-      // What is moved in from elsewhere would be removed with the rest.
-      const isSafe = !moves || (ownOutput && effect.operands.every(writesOwn));
+      proof.movedIn ||= moves && !(ownOutput && effect.operands.every(writesOwn));
       proof.remainder = 'something';
       if (effect.kind === 'writes') proof.made = proof.made.concat(effect.operands);
       proof.changed ||= moves || effect.kind === 'runs' || effect.kind === 'hides';
-      return isSafe;
+      return true;
     }
   }
 }

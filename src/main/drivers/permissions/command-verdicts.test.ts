@@ -882,6 +882,7 @@ describe('at Auto Review, the user is not asked for', () => {
     'bash -x ./build.sh --fast',
     'sh endless.sh && sh long.sh',
     'rm -rf site old.txt && mkdir site && cp package.json site/',
+    'rm -rf dist && mv packages dist',
     'mkdir old && touch old.txt && rm old.txt && rm -r old',
     'sh drop.sh dist',
     'cargo build --release',
