@@ -16,7 +16,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { directoryOf } from '../../lib/workspace/former-directories.ts';
 import { Markdown } from '../conversation/markdown/markdown.tsx';
-import { editsIn } from '../conversation/steps/line-changes.ts';
+import { editsAsked } from '../conversation/steps/line-changes.ts';
 import { argumentLines, commandOf, within } from '../conversation/steps/tool-line.ts';
 import type { Sides } from '../diff/diff-lines.ts';
 import { DiffView } from '../diff/diff-view.tsx';
@@ -210,8 +210,8 @@ function marked({ text, harm = [] }: CommandStep): ReactNode {
 }
 
 /** How much of the file a change concerns, if it isn't one place. */
-function reachOf(kind: 'edit' | 'write', input: Record<string, unknown>): string | undefined {
-  if (kind === 'write') return 'The file then holds this and nothing else.';
+function reachOf(isWhole: boolean, input: Record<string, unknown>): string | undefined {
+  if (isWhole) return 'The file then holds this and nothing else.';
   return input['replace_all'] || input['replaceAll'] ? 'Wherever it stands in the file.' : undefined;
 }
 
@@ -260,15 +260,13 @@ function askedFor(
     case 'edit':
     case 'write': {
       // Nobody agrees to a change they can't read. Without a path, the arguments stand there already.
-      const edits = (patterns.length ? editsIn(tool, input) : [])
-        .filter(({ before, after }) => before !== after)
-        .map(({ before = '', after = '' }) => ({ before: showMarks(before), after: showMarks(after) }));
+      const { edits, isWhole } = editsAsked(patterns.length ? input : {});
       return {
         title: patterns.length > 1 ? 'Change these files?' : 'Change this file?',
-        about: edits.length ? reachOf(kind, input) : undefined,
+        about: edits.length ? reachOf(isWhole, input) : undefined,
         steps: paths,
         isCode: true,
-        edits,
+        edits: edits.map(({ before = '', after = '' }) => ({ before: showMarks(before), after: showMarks(after) })),
       };
     }
     case 'read':

@@ -119,6 +119,10 @@ describe('a permission', () => {
       permission: 'delete',
       patterns: ['/p/y'],
     });
+    const content = [{ type: 'diff', path: '/p/x', oldText: 'a', newText: 'b' }];
+    expect(acpPermissionRequest({ toolCall: { kind: 'edit', content } }, 'r', 's', [])).toMatchObject({
+      metadata: { input: { edits: [{ oldText: 'a', newText: 'b' }] } },
+    });
     const commands = { kind: 'execute', rawInput: { commands: ['ls', 'rm -r x'] } };
     expect(acpPermissionRequest({ toolCall: commands }, 'r', 's', [])).toMatchObject({
       patterns: ['ls\nrm -r x'],

@@ -70,6 +70,10 @@ export function acpPermissionRequest(
   const named = permissionPatterns(input);
   // Some agents name the file only beside the input, or within a patch.
   const beside = acpArray(call['locations']).map((place) => acpRecord(place)?.['path']);
+  const edits = acpArray(call['content'])
+    .map(acpRecord)
+    .filter((entry) => entry?.['type'] === 'diff')
+    .map((entry) => ({ oldText: acpString(entry?.['oldText']) ?? '', newText: acpString(entry?.['newText']) ?? '' }));
   const patch = category === PATCH_TOOL ? (acpString(input['input']) ?? '') : '';
   return {
     id: requestId,
@@ -77,7 +81,7 @@ export function acpPermissionRequest(
     permission: deletesByPatch(patch) ? 'delete' : category,
     patterns: named.length > 0 ? named : permissionPatterns({ paths: [...beside, ...patchPaths(patch)] }),
     metadata: {
-      input,
+      input: { ...(edits.length > 0 && { edits }), ...input },
       ...(title !== undefined && { title }),
       ...(kind !== undefined && { kind }),
       ...(options.length > 0 && { options: options.map((option) => option.kind) }),

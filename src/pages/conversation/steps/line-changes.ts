@@ -47,6 +47,16 @@ export function editsIn(tool: string, input: Record<string, unknown>): Sides[] {
   }
 }
 
+/** What a call that is asked for would do. Agents name it as they like: only its arguments tell whether it puts a whole file in place. */
+export function editsAsked(input: Record<string, unknown>): { edits: Sides[]; isWhole: boolean } {
+  const edits = editsIn('edit', input);
+  const isWhole = edits.length === 0;
+  return {
+    edits: (isWhole ? editsIn('write', input) : edits).filter(({ before, after }) => before !== after),
+    isWhole,
+  };
+}
+
 const listOf = (value: unknown): Record<string, unknown>[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 function replacements(edits: readonly Record<string, unknown>[], input: Record<string, unknown>): Sides[] {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ToolPart } from '../../../lib/types/agent-message.ts';
-import { changesOf, editsIn, editsOf } from './line-changes.ts';
+import { changesOf, editsAsked, editsOf } from './line-changes.ts';
 import { isQuestionTool, lineOf } from './tool-line.ts';
 
 const call = (tool: string, state: Partial<ToolPart['state']> = {}): ToolPart => ({
@@ -93,5 +93,7 @@ test('a file that is written over is no new one, whatever it is called', () => {
   expect(written(`The file ${file_path} has been updated successfully.`)).toEqual([]);
   expect(written(`File created successfully at: ${file_path}`)).toEqual([{ before: '', after: 'a' }]);
   // Before it is written, all of it can be read.
-  expect(editsIn('Write', { file_path, content: 'a' })).toEqual([{ before: '', after: 'a' }]);
+  expect(editsAsked({ file_path, content: 'a' })).toEqual({ edits: [{ before: '', after: 'a' }], isWhole: true });
+  const changed = { edits: [{ before: 'a', after: 'b' }], isWhole: false };
+  expect(editsAsked({ file_path, oldString: 'a', newString: 'b' })).toEqual(changed);
 });
