@@ -83,7 +83,8 @@ function readChange({ kind, diff }: Record<string, unknown>): Sides[] {
   return type === 'delete' ? [{ before: diff, after: '' }] : readPatch(diff);
 }
 
-const HEADS = /^(?:@@|\*\*\* |\+\+\+ |--- |diff --git |index ).*$/m;
+/** A line that went may begin with `-- ` itself, and then looks like half of a head. */
+const HEADS = /^(?:--- .*\n\+\+\+ |@@|\*\*\* |diff --git |index ).*$/m;
 
 function readPatch(patch: string): Sides[] {
   const side = (lines: readonly string[], other: string) =>

@@ -77,6 +77,8 @@ test('an edit tells what stood there and what stands there now, however the agen
   expect(edits({ patch: '*** Begin Patch\n*** Update File: a.ts\n@@\n-a\n+b\n*** End Patch' })).toEqual([
     { before: 'a', after: 'b' },
   ]);
+  const notes = '--- a.sql\n+++ a.sql\n@@ -1,2 +1,2 @@\n--- Keep this\n SELECT 1\n+++ i;\n';
+  expect(edits({ patch: notes })).toEqual([{ before: '-- Keep this\nSELECT 1', after: 'SELECT 1\n++ i;' }]);
   expect(edits({ old_string: 'a' })).toEqual([]);
 });
 
