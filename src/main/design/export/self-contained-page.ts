@@ -69,7 +69,10 @@ export class SelfContainedPage {
 
   async #inlineLink(tag: string): Promise<string> {
     const href = attributeOf(tag, 'href');
-    if (!/\bstylesheet\b/i.test(attributeOf(tag, 'rel') ?? '') || href === undefined) return tag;
+    const purposes = attributeOf(tag, 'rel')?.toLowerCase().split(/\s+/) ?? [];
+    if (!purposes.includes('stylesheet') || href === undefined) return tag;
+    // Another look, which applies only once it is chosen.
+    if (purposes.includes('alternate')) throw new Error('Alternate stylesheets require ZIP export');
     const css = href === '/__tdl/canvas.css' ? CANVAS_STYLES : await this.#stylesheet(href, this.#page, 0);
     const media = attributeOf(tag, 'media');
     return `<style>${closedWithin(media ? `@media ${media} {\n${css}\n}` : css, 'style')}</style>`;
