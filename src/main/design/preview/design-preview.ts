@@ -3,7 +3,7 @@ import { webOrigin } from '../../../lib/browser/addresses.ts';
 import type { PreviewFolder, PreviewTarget } from '../../../lib/design/preview-identity.ts';
 import { CANVAS_ENTRY, CANVAS_PATH } from '../../../lib/design/screen-entries.ts';
 import { errorText } from '../../../lib/error-text.ts';
-import { isFile } from '../../base/stored-files.ts';
+import { pathIsAccessible } from '../../base/stored-files.ts';
 import type { BrowserService } from '../../browser/browser-service.ts';
 import type { DirectoryPreviews } from '../../core/directory-previews.ts';
 import { resolveServedEntry, resolveServedFolder, servedFileUrl } from '../roots/served-folder.ts';
@@ -55,7 +55,9 @@ export interface DesignPreview {
 
 /** What an agent is told that showed a page before it was written. */
 export async function missingPageNote(folder: string, entry: string | null): Promise<string> {
-  if (entry === null || DESIGN_VIRTUAL_ENTRIES.includes(entry) || (await isFile(join(folder, entry)))) return '';
+  // A folder is listed.
+  if (entry === null || DESIGN_VIRTUAL_ENTRIES.includes(entry) || (await pathIsAccessible(join(folder, entry))))
+    return '';
   return `There is no ${entry} in this folder, so the tab says “Not found” until you write it.`;
 }
 

@@ -344,8 +344,12 @@ test('a renamed design keeps its history, its arrangement, its group and its thr
     record: (_context, shown) => sessions.recordPreview({ ...owner, ...shown, kind: 'design' }),
     checkpoint: async () => undefined,
   });
-  const shown = await operations.run('preview', { directory: from, entry: 'index.html' }, owner);
-  expect(shown).toMatchObject({ directory: from, note: expect.not.stringContaining('There is no') });
+  it.write(`shop/${from}/pages/pay.html`, 'another');
+  for (const entry of ['index.html', 'pages'])
+    expect(await operations.run('preview', { directory: from, entry }, owner)).toMatchObject({
+      directory: from,
+      note: expect.not.stringContaining('There is no'),
+    });
   const early = await operations.run('preview', { directory: from, entry: 'pay.html' }, owner);
   expect(early).toMatchObject({ note: expect.stringContaining('There is no pay.html in this folder') });
   expect(await studio.designs.forThreadViaWorker('thread')).toMatchObject({ directory: from });
