@@ -136,6 +136,11 @@ test('a PDF shows a screen as it looks, on one sheet of its own size unless its 
     'index.html': look,
     'phone.html': look,
     'letter.html': '<style>@page { size: 5in 7in }</style><p>Dear Ada',
+    'full.html': `<!doctype html><style>html, body { height: 100%; margin: 0 } main { height: 100% } footer { height: calc(50 * var(--line)) }</style>
+      <main>Top</main><footer>End</footer><script>
+      const fit = () => document.documentElement.style.setProperty('--line', innerHeight / 100 + 'px');
+      addEventListener('resize', fit);
+      fit()</script>`,
     'canvas.json': JSON.stringify({ frames: [{ entry: 'phone.html', width: 400, height: 800 }] }),
   });
   const files = await run('designs/paper', 'pdf');
@@ -145,6 +150,7 @@ test('a PDF shows a screen as it looks, on one sheet of its own size unless its 
     return `${path.split('/').at(-1)}: ${pages} of ${Math.round(Number(width))} x ${Math.round(Number(height))}`;
   });
   expect(sheets.toSorted()).toEqual([
+    'full.pdf: 1 of 1080 x 1014',
     'index.pdf: 1 of 1080 x 1014',
     'letter.pdf: 1 of 360 x 504',
     'phone.pdf: 1 of 300 x 900',

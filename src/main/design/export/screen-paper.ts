@@ -12,8 +12,8 @@ const PAGE_HEIGHT = `Math.max(
 )`;
 
 /**
- * Answers how large the page is, or null where its CSS names a size of paper. On paper, lengths that follow the window would
- * follow the sheet, so they become what they are now.
+ * Answers how large the page is, or null where its CSS names a size of paper. Lengths that follow the window would follow the
+ * sheet, and make it longer and longer, so they become what they are now.
  */
 const MEASURE = `(() => {
   const rulesOf = list => [...list].flatMap(rule => [rule, ...rulesOf(rule.cssRules ?? [])]);
@@ -26,9 +26,14 @@ const MEASURE = `(() => {
     const still = value.replace(/([\\d.]+)[sld]?v(min|max|[whib])\\b/g, (_, count, unit) => count * units[unit] + 'px');
     if (still !== value) style.setProperty(name, still, style.getPropertyPriority(name));
   }
+  const root = document.documentElement;
+  if (String(root.computedStyleMap().get('height')).includes('%'))
+    root.style.setProperty('height', root.getBoundingClientRect().height + 'px', 'important');
+  // Scripts go by it as well.
+  Object.defineProperty(window, 'innerHeight', { value: innerHeight });
   // A bar at the side would take some of the width.
-  document.documentElement.style.setProperty('scrollbar-width', 'none', 'important');
-  return { width: Math.max(innerWidth, document.documentElement.scrollWidth), height: ${PAGE_HEIGHT} };
+  root.style.setProperty('scrollbar-width', 'none', 'important');
+  return { width: Math.max(innerWidth, root.scrollWidth), height: ${PAGE_HEIGHT} };
 })()`;
 
 /** Pictures may load only as somebody comes near them, and hidden ones never. One that doesn't arrive leaves its place empty. */
