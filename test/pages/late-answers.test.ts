@@ -101,6 +101,25 @@ test('what is chosen in a thread that was opened while a new one is made is for 
   ]);
 });
 
+test('an agent that is chosen while a new thread is made is for that one, also if its last model is looked up longer', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  await page.evaluate(() => {
+    for (const name of ['thread:create', 'thread:harnessUsage'] as const)
+      standIn.held.set(name, Promise.withResolvers());
+  });
+  await page.keyboard.press('Control+n');
+  await page.getByRole('combobox', { name: 'Agent' }).click();
+  await page.getByRole('option', { name: 'Codex' }).click();
+  await soon(() => callsOf(page, 'thread:harnessUsage')).toHaveLength(1);
+  await page.evaluate(() => standIn.held.get('thread:create')?.resolve());
+  await threads(page).getByTitle('New Thread', { exact: true }).waitFor();
+  await page.evaluate(() => standIn.held.get('thread:harnessUsage')?.resolve());
+  await soon(() => callsOf(page, 'thread:updateSettings')).toHaveLength(1);
+  const [changed] = await callsOf(page, 'thread:updateSettings');
+  expect(changed).toMatchObject(['ledger-api', expect.not.stringMatching(/^fastify$/), { harnessId: 'codex' }]);
+});
+
 test('a file that is slow to come leaves the keyboard to a message that was begun meanwhile', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');

@@ -51,7 +51,8 @@ export const TurnPickers = memo(
     const workspace = useWorkspace();
     const { settings = {} } = thread;
     const isChat = thread.projectId === INBOX_PROJECT_ID || thread.projectId === GLOBAL_BROWSER_PROJECT_ID;
-    const change = (next: ThreadSettings) => void workspace.chooseSettings(thread, next);
+    const change = (next: ThreadSettings, meant?: Promise<Thread>) =>
+      void workspace.chooseSettings(thread, next, meant);
     return (
       <>
         <SettingsPickers
@@ -88,12 +89,14 @@ export function SettingsPickers({
   /** Whose settings they are, when that is a thread. */
   thread?: Thread;
   settings: ThreadSettings;
-  onChange: (next: ThreadSettings) => void;
+  /** A choice that takes a while names the thread that it was made for. */
+  onChange: (next: ThreadSettings, meant?: Promise<Thread>) => void;
   onModel?: (next: ThreadSettings) => void;
   /** Whoever may only touch what they are given always asks first. */
   isConfined?: boolean;
 }) {
-  const { api, catalogs, harnesses, notices, open, settings: preferences, threads } = useWorkspace();
+  const workspace = useWorkspace();
+  const { api, catalogs, harnesses, notices, open, settings: preferences, threads } = workspace;
   /** Goes up with each choice of an agent or a model, of which the last one holds. */
   const choices = useRef(0);
   const profiles = useSelected(preferences.config, (config) => config?.modelProfiles) ?? [];
@@ -119,9 +122,9 @@ export function SettingsPickers({
   const levels = model?.thinkingPresets ?? [];
   const level = levels.find((preset) => preset.id === settings.thinkingLevel);
 
-  const choose = (next: ThreadSettings) => {
+  const choose = (next: ThreadSettings, meant?: Promise<Thread>) => {
     choices.current += 1;
-    change(next);
+    change(next, meant);
     onModel?.(next);
   };
   /** The model that an agent had last in this thread, if it is still offered. */
@@ -139,20 +142,21 @@ export function SettingsPickers({
   };
   const chooseHarness = async (harnessId: string) => {
     const choice = (choices.current += 1);
+    const meant = thread && workspace.meant(thread);
     const before = await lastModelOf(harnessId);
     if (choice !== choices.current) return;
     const now = (thread && threads.get(thread.id)?.settings) ?? settings;
     const its = list.filter((each) => each.harnessId === harnessId);
     const catalog = before ? its.find((each) => each.id === before.providerId) : firstReady(its, rows ?? []);
     const chosen = before ? findModel(list, before) : catalog?.models[0];
-    if (!catalog && remote.includes(harnessId)) return choose(withItsOwnModel(harnessId, now));
+    if (!catalog && remote.includes(harnessId)) return choose(withItsOwnModel(harnessId, now), meant);
     if (!catalog || !chosen) {
       const problem = problemOf(harnessId);
       return reading && !problem
         ? notices.add({ kind: 'info', message: `${nameOf(harnessId)} is still being asked for its models.` })
         : notices.add({ kind: 'error', message: problem ?? `${nameOf(harnessId)} offers no model.` });
     }
-    if (harnessId !== now.harnessId) choose(selectModel(catalog, chosen, now));
+    if (harnessId !== now.harnessId) choose(selectModel(catalog, chosen, now), meant);
   };
   const lookForModels = () =>
     void notices.attempt(async () => {

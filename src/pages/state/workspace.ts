@@ -407,8 +407,8 @@ export class Workspace {
     return begun ? (this.threads.get(begun.id) ?? begun) : thread;
   }
 
-  async chooseSettings(thread: Thread, next: ThreadSettings): Promise<void> {
-    const meant = await this.meant(thread);
+  async chooseSettings(thread: Thread, next: ThreadSettings, settled = this.meant(thread)): Promise<void> {
+    const meant = await settled;
     if (meant === thread) return this.threads.changeSettings(thread, next);
     const { settings: before = {} } = thread;
     const { settings } = meant;
