@@ -169,6 +169,20 @@ test('an update changes what it names and clears only the look', async () => {
   expect(await projects.findByCanonicalPath('/srv/app', 'box')).toMatchObject({ id: project.id });
 });
 
+test('changes that come at once all hold, and bring back no project that is deleted meanwhile', async () => {
+  const { id } = await projects.createProject({ name: 'Shop', path: await folder('shop') });
+  await Promise.all([
+    projects.updateProject(id, { name: 'Store' }),
+    projects.setPinned(id, true),
+    projects.setHasDeployments(id, true),
+  ]);
+  expect(await projects.getProject(id)).toMatchObject({ name: 'Store', pinned: true, hasDeployments: true });
+  const late = projects.updateProject(id, { name: 'Shop' });
+  projects.deleteProject(id);
+  await expect(late).rejects.toThrow('Project not found');
+  expect(projects.listProjects()).toEqual([]);
+});
+
 test('placed projects follow new ones, archived ones leave the list, and search reads names and paths', async () => {
   const create = (name: string) => projects.createProject({ name, path: `/srv/${name}`, source: 'ssh' });
   const [a, b, c] = [await create('alpha_1'), await create('beta'), await create('gamma')];

@@ -135,7 +135,7 @@ export class ProjectManager {
   async ensureGlobalBrowserSpace(): Promise<Project> {
     const space = await this.#ensureContainer(GLOBAL_BROWSER_PROJECT_ID);
     if (space.threadLimit === GLOBAL_BROWSER_THREAD_LIMIT) return space;
-    return this.#write({ ...space, threadLimit: GLOBAL_BROWSER_THREAD_LIMIT });
+    return this.#change(space.id, (stored) => ({ ...stored, threadLimit: GLOBAL_BROWSER_THREAD_LIMIT }));
   }
 
   listProjects(): Project[] {
@@ -172,45 +172,27 @@ export class ProjectManager {
   }
 
   async setPinned(projectId: string, pinned?: boolean): Promise<Project> {
-    const { pinned: _, ...project } = await this.#require(projectId);
-    return this.#write({ ...project, ...(pinned && { pinned: true as const }) });
+    return this.#change(projectId, ({ pinned: _, ...project }) => ({
+      ...project,
+      ...(pinned && { pinned: true as const }),
+    }));
   }
 
   /** Writes only a change, so that repeated checks never touch the row. */
   async setHasDeployments(projectId: string, value: boolean): Promise<Project> {
     const project = await this.#require(projectId);
     if (Boolean(project.hasDeployments) === value) return project;
-    const { hasDeployments: _, ...rest } = project;
-    return this.#write({ ...rest, ...(value && { hasDeployments: true as const }) });
+    return this.#change(projectId, ({ hasDeployments: _, ...rest }) => ({
+      ...rest,
+      ...(value && { hasDeployments: true as const }),
+    }));
   }
 
   async updateProject(projectId: string, input: UpdateProjectInput): Promise<Project> {
-    const stored = await this.#require(projectId);
-    const host = input.host ?? stored.host;
-    const vantleId = input.vantleId ?? stored.vantleId;
-    const { color, iconType, customSvg, ...kept } = stored;
-    const look = {
-      color: 'color' in input ? input.color : color,
-      iconType: 'iconType' in input ? input.iconType : iconType,
-      customSvg: 'customSvg' in input ? input.customSvg : customSvg,
-    };
-    const project = this.#write({
-      ...kept,
-      name: input.name ?? stored.name,
-      path: input.path ?? stored.path,
-      source: input.source ?? stored.source,
-      ...(host !== undefined && { host }),
-      ...(vantleId !== undefined && { vantleId }),
-      providerId: input.providerId ?? stored.providerId,
-      workflowId: input.workflowId ?? stored.workflowId,
-      threadLimit: input.threadLimit ?? stored.threadLimit,
-      changeTrackingMode: input.changeTrackingMode ?? stored.changeTrackingMode,
-      ...(look.color != null && { color: look.color }),
-      ...(look.iconType != null && { iconType: look.iconType }),
-      ...(look.customSvg != null && { customSvg: look.customSvg }),
-    });
+    const { path: before } = await this.#require(projectId);
+    const project = this.#change(projectId, (stored) => updated(stored, input));
     // A disk that is away is known by its bare place.
-    if (hasFolderHere(project) && (project.path !== stored.path || !(await isProjectBare(project.path))))
+    if (hasFolderHere(project) && (project.path !== before || !(await isProjectBare(project.path))))
       await this.#scaffoldProjectScratchSpace(project.path);
     return project;
   }
@@ -232,15 +214,14 @@ export class ProjectManager {
   async setIcon(projectId: string, image: CustomIconImage): Promise<Project> {
     const stored = await this.#require(projectId);
     const icon = await storeCustomIconFile(this.#iconFolder(projectId), image);
-    const project = this.#write({ ...stored, icon });
+    const project = this.#change(projectId, (now) => ({ ...now, icon }));
     await this.#dropIconFile(stored);
     return project;
   }
 
   async clearIcon(projectId: string): Promise<Project> {
     const stored = await this.#require(projectId);
-    const { icon: _, ...rest } = stored;
-    const project = this.#write(rest);
+    const project = this.#change(projectId, ({ icon: _, ...rest }) => rest);
     await this.#dropIconFile(stored);
     return project;
   }
@@ -307,8 +288,11 @@ export class ProjectManager {
     return project;
   }
 
-  #write(changed: Project): Project {
-    const project = { ...changed, updatedAt: Date.now() };
+  /** Of what is stored at this moment: another change may have come while this one was prepared. */
+  #change(projectId: string, edit: (stored: Project) => Project): Project {
+    const stored = this.#repo.get(projectId);
+    if (!stored) throw new Error(`Project not found: ${projectId}`);
+    const project = { ...edit(stored), updatedAt: Date.now() };
     this.#repo.upsert(project);
     return project;
   }
@@ -316,6 +300,32 @@ export class ProjectManager {
   #iconFolder(projectId: string): string {
     return join(this.#options.configRoot, 'projects', projectId);
   }
+}
+
+function updated(stored: Project, input: UpdateProjectInput): Project {
+  const host = input.host ?? stored.host;
+  const vantleId = input.vantleId ?? stored.vantleId;
+  const { color, iconType, customSvg, ...kept } = stored;
+  const look = {
+    color: 'color' in input ? input.color : color,
+    iconType: 'iconType' in input ? input.iconType : iconType,
+    customSvg: 'customSvg' in input ? input.customSvg : customSvg,
+  };
+  return {
+    ...kept,
+    name: input.name ?? stored.name,
+    path: input.path ?? stored.path,
+    source: input.source ?? stored.source,
+    ...(host !== undefined && { host }),
+    ...(vantleId !== undefined && { vantleId }),
+    providerId: input.providerId ?? stored.providerId,
+    workflowId: input.workflowId ?? stored.workflowId,
+    threadLimit: input.threadLimit ?? stored.threadLimit,
+    changeTrackingMode: input.changeTrackingMode ?? stored.changeTrackingMode,
+    ...(look.color != null && { color: look.color }),
+    ...(look.iconType != null && { iconType: look.iconType }),
+    ...(look.customSvg != null && { customSvg: look.customSvg }),
+  };
 }
 
 /** Nothing is known of a folder that takes longer, and the others don't wait for it. */
