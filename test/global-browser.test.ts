@@ -335,7 +335,8 @@ test(
     await answer.waitFor();
     await press(page, 'Keep the tabs in view');
     await browser.hover(2, 300);
-    await page.waitForFunction('getComputedStyle(document.querySelector(".pane")).opacity === "1"');
+    const opacity = () => page.locator('.pane').evaluate((pane) => getComputedStyle(pane).opacity);
+    await expect.poll(opacity).toBe('1');
     await app.screenshot('global-browser-floating');
     await press(page, 'Browser');
     await page.getByText('Say below what you want done in shop').waitFor();

@@ -124,7 +124,7 @@ export const DEEDS = {
   'loads the window again': deed(1, async ({ page }) => {
     await page.keyboard.press('Control+r');
     await page.waitForTimeout(SETTLED_MS);
-    await page.waitForFunction(() => document.body.innerText.trim().length > 20);
+    await page.locator('body', { hasText: /\S.{20}/ }).waitFor();
     return 'loaded the window again';
   }),
   'has a window of another size': deed(1, async ({ page }, pick) => {
