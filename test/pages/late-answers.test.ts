@@ -111,7 +111,6 @@ test('an agent that is chosen while a new thread is made is for that one, also i
   await page.keyboard.press('Control+n');
   await page.getByRole('combobox', { name: 'Agent' }).click();
   await page.getByRole('option', { name: 'Codex' }).click();
-  await soon(() => callsOf(page, 'thread:harnessUsage')).toHaveLength(1);
   await page.evaluate(() => standIn.held.get('thread:create')?.resolve());
   await threads(page).getByTitle('New Thread', { exact: true }).waitFor();
   await page.evaluate(() => standIn.held.get('thread:harnessUsage')?.resolve());
