@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
 import {
   appendFileSync,
   chmodSync,
@@ -11,6 +12,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
@@ -117,4 +119,16 @@ test('What installations make again and what leads out of a folder stays behind,
   expect(readdirSync(join(there, 'new')).toSorted()).toEqual(['.git', 'kept', 'src', 'web']);
   expect(readdirSync(join(there, 'new/web'))).toEqual(['package.json']);
   expect(readdirSync(join(there, 'new/kept/node_modules/left'))).toEqual(['index.js']);
+});
+
+test('A folder in which programs talk through sockets and pipes is copied without them', async () => {
+  const listener = createServer().listen(join(here, 'src/daemon.ipc'));
+  await once(listener, 'listening');
+  execFileSync('mkfifo', [join(here, 'src/pipe')]);
+  const local = { vantleId: 'local', root: here };
+  const far = { vantleId: 'far', root: there };
+  await transfers.copySelection(local, far, ['src'], '');
+  expect(readdirSync(join(there, 'src')).toSorted()).toEqual(['deep', 'large']);
+  await expect(transfers.copySelection(local, far, ['src/pipe'], '')).rejects.toThrow('That is no file.');
+  listener.close();
 });

@@ -18,6 +18,8 @@ type FileOperations = {
 };
 
 const NO_FOLLOW = constants.O_NOFOLLOW ?? 0;
+/** A pipe would otherwise be waited for until somebody writes into it. */
+const READ_ONLY = constants.O_RDONLY | NO_FOLLOW | (constants.O_NONBLOCK ?? 0);
 const { compare } = new Intl.Collator('en');
 
 /** Small steps from which the app builds every transfer of files. */
@@ -43,8 +45,9 @@ export const FILE_OPERATIONS: FileOperations = {
   },
   read: async (root, { path, offset }) => {
     const position = readOffset(offset);
-    const file = await open(await workspacePath(root, path, 'entry'), constants.O_RDONLY | NO_FOLLOW);
+    const file = await open(await workspacePath(root, path, 'entry'), READ_ONLY);
     try {
+      if (!(await file.stat()).isFile()) throw new Error('That is no file.');
       const chunk = Buffer.alloc(WORKSPACE_CHUNK_BYTES);
       let length = 0;
       for (let bytes = -1; bytes !== 0 && length < chunk.length; length += bytes)
@@ -113,10 +116,15 @@ export const FILE_OPERATIONS: FileOperations = {
   },
 };
 
-/** The names that follow one, as many as a page holds; a large folder is never sorted whole. */
+/**
+ * The names that follow one, as many as a page holds; a large folder is never sorted whole. Sockets and pipes hold nothing, and
+ * belong to the programs that made them.
+ */
 async function namesAfter(folder: string, after: unknown): Promise<string[]> {
   const page: string[] = [];
-  for await (const { name } of await opendir(folder)) {
+  for await (const entry of await opendir(folder)) {
+    const { name } = entry;
+    if (!entry.isFile() && !entry.isDirectory() && !entry.isSymbolicLink()) continue;
     if (typeof after === 'string' && byName(name, after) <= 0) continue;
     const last = page.at(-1);
     if (page.length === WORKSPACE_PAGE_ENTRIES && last !== undefined && byName(name, last) > 0) continue;
