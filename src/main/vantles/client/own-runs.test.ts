@@ -1,4 +1,4 @@
-import { mkdtempSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -17,4 +17,24 @@ test('a run that is to end is known to the next start of the app until its Vantl
   expect(await later.unwanted()).toMatchObject([{ vantleId: 'attic', runId: 'deleted' }]);
   await later.forget('attic', ['deleted']);
   expect(await later.unwanted()).toEqual([]);
+});
+
+test('a turn whose record cannot be read just now is not taken for given up', async () => {
+  const storage = new StorageEngine({ root: mkdtempSync(join(tmpdir(), 'client-')) });
+  const runs = new OwnRuns(storage);
+  await storage.write('vantles/threads/project/thread.json', { vantleId: 'attic', runId: 'working' });
+  await storage.write('vantles/threads/project/other.json', { vantleId: 'attic', runId: 'done', finished: true });
+  expect([...(await runs.followed('attic'))]).toEqual(['working']);
+
+  writeFileSync(storage.resolve('vantles/threads/project/other.json'), '{"vantle');
+  expect([...(await runs.followed('attic'))]).toEqual(['working']);
+  const record = storage.resolve('vantles/threads/project/thread.json');
+  rmSync(record);
+  mkdirSync(record);
+  await expect(runs.followed('attic')).rejects.toThrow('EISDIR');
+  const folder = storage.resolve('vantles/threads');
+  rmSync(folder, { recursive: true });
+  expect(await runs.followed('attic')).toEqual(new Set());
+  symlinkSync(folder, folder);
+  await expect(runs.followed('attic')).rejects.toThrow('ELOOP');
 });

@@ -2,9 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
+import { whenMissing } from '../../../lib/error-code.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { mayStillRun } from '../../base/process-exists.ts';
-import { readJson } from '../../base/stored-files.ts';
+import { CorruptFileError, readJson } from '../../base/stored-files.ts';
 import { JsonStore, type JsonStoreStorage } from '../../storage/json-store.ts';
 
 interface StartedRun {
@@ -90,17 +91,27 @@ export class OwnRuns {
     return mayStillRun(pid, startedAt);
   }
 
+  /** Fails when one can't be read: its run would count as abandoned. */
   async #runsOfTurns(vantleId: string): Promise<string[]> {
     const folder = this.#storage.resolve('vantles/threads');
-    const names = await readdir(folder, { recursive: true }).catch(() => []);
     const runIds: string[] = [];
-    for (const name of names.filter((each) => each.endsWith('.json'))) {
-      const turn = await readJson(join(folder, name)).catch(() => undefined);
-      if (!isRecord(turn) || turn['vantleId'] !== vantleId || turn['finished'] === true) continue;
-      if (typeof turn['runId'] === 'string') runIds.push(turn['runId']);
-    }
+    for (const project of await namesIn(folder))
+      for (const name of await namesIn(join(folder, project))) {
+        if (!name.endsWith('.json')) continue;
+        const turn = await readJson(join(folder, project, name)).catch(whenDamaged);
+        if (!isRecord(turn) || turn['vantleId'] !== vantleId || turn['finished'] === true) continue;
+        if (typeof turn['runId'] === 'string') runIds.push(turn['runId']);
+      }
     return runIds;
   }
+}
+
+/** A deleted project takes its folder along. */
+const namesIn = (folder: string): Promise<string[]> => readdir(folder).catch(whenMissing([]));
+
+/** Nobody can go on with such a turn. */
+function whenDamaged(error: unknown): undefined {
+  if (!(error instanceof CorruptFileError)) throw error;
 }
 
 /** People read it when another installation waits for this one. */

@@ -86,7 +86,8 @@ export class ServiceUpdates {
     const command = remoteInstallServiceCommand(await remoteShell(ssh, vantleId), revision, randomUUID());
     const run = (): Promise<string> => ssh.execute(vantleId, command, text, { timeoutMs: INSTALL_TIMEOUT_MS });
     const output = await run().catch(async (error: unknown) => {
-      if (activeRunsBlockUpdate(errorText(error)) && (await this.#stopAbandonedRuns(vantleId))) return run();
+      const isBlocked = activeRunsBlockUpdate(errorText(error));
+      if (isBlocked && (await this.#stopAbandonedRuns(vantleId).catch(() => false))) return run();
       throw error;
     });
     this.#lastRepairs.delete(vantleId);
