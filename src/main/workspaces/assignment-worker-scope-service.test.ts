@@ -93,6 +93,9 @@ test("the work of all comes together in the plan's own checkout, and waits there
   write(first.path, '.gitignore', 'built.txt');
   write(first.path, 'built.txt', 'built');
   rmSync(join(first.path, 'a.txt'));
+  write(first.path, 'tried.txt', 'staged, and gone again');
+  git(first.path, 'add', 'tried.txt');
+  rmSync(join(first.path, 'tried.txt'));
   await pass(first.scopeBucketId, 'new [1].txt', 'a.txt', '.gitignore', 'built.txt', 'undone.txt');
   const files = () => git(plan.path, 'ls-files').split('\n');
   expect(files()).toEqual(['.gitignore', 'new [1].txt']);
@@ -102,6 +105,9 @@ test("the work of all comes together in the plan's own checkout, and waits there
   const again = { ...request('First'), existingBucketId: first.scopeBucketId };
   expect(await workers.provisionWorkerScope(again)).toBe(first.scopeBucketId);
   expect(shown()).toContain('First: Totals');
+  write(first.path, 'new [1].txt', 'staged, and taken back');
+  git(first.path, 'add', '--update');
+  write(first.path, 'new [1].txt', 'new');
   await pass(first.scopeBucketId, 'new [1].txt');
   const third = await worker('Third');
   expect(existsSync(join(third.path, 'new [1].txt'))).toBe(true);

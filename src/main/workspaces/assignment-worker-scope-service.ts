@@ -317,7 +317,11 @@ async function commitPaths(
     .map(pathIn);
   if (left.length === 0) return;
   await stagePaths(git, left);
-  await git.runOn(left, 'commit', '--quiet', `--message=${message}`);
+  // What was staged before may be gone again, or as it was, and git refuses to commit that.
+  const staged = new Set((await git.read('diff', '--staged', '--name-only', '--no-renames', '-z')).split('\0'));
+  const changed = left.filter((path) => staged.has(path));
+  if (changed.length === 0) return;
+  await git.runOn(changed, 'commit', '--quiet', `--message=${message}`);
 }
 
 const pathIn = (statusLine: string): string => statusLine.slice('XY '.length);
