@@ -233,6 +233,27 @@ test('what would go with a project’s folder is counted, and a repository aroun
   expect(await git.heldAlone(dirname(repo.path))).toEqual(none);
 });
 
+test('what repositories inside a project’s folder hold alone goes with it, too', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  const inner = TestRepository.create(join(repo.path, 'app/inner'));
+  inner.commit('Start', { a: '1' });
+  inner.publish(at('inner.git'));
+  inner.write({ a: '2' });
+  inner.git('stash', '-q');
+  inner.commit('Mine', { b: '1' });
+  repo.commit('Start', { '.gitmodules': '[submodule "inner"]\n\tpath = app/inner\n\turl = ./inner\n' });
+  repo.publish(at('remote.git'));
+  inner.write({ a: '2', new: '' });
+  const nested = TestRepository.create(join(repo.path, 'app/nested'));
+  nested.commit('Start', { a: '1' });
+  nested.write({ a: '2', '.gitignore': '.env', '.env': 'KEY=1' });
+  repo.git('worktree', 'add', '-q', 'beside');
+  const alone = { files: 4, commits: 2, stashes: 1 };
+  expect(await git.heldAlone(repo.path)).toEqual({ ...alone, ignored: ['app/nested/.env'] });
+  expect(await git.heldAlone(join(repo.path, 'app'))).toEqual({ ...alone, ignored: ['nested/.env'] });
+});
+
 test('a submodule is named, and a discard that leaves it on its commit does not pass for one', async () => {
   using place = repositories();
   const { repo } = place;

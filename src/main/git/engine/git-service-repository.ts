@@ -1,8 +1,10 @@
 import { join } from 'node:path';
 import type { GitHeldAlone, GitIdentity, GitStatus } from '../../../lib/types/source-control/git.ts';
 import { canonicalPath, isInside } from '../../base/contained-path.ts';
+import { pathIsAccessible } from '../../base/stored-files.ts';
 import { gitFolderAround, sharedFolderOf } from '../git-folder.ts';
 import { readIgnoredWork, SCRATCH } from '../ignored-work.ts';
+import { listSubmodules } from '../unpushed-submodules.ts';
 import { GitClient } from './git-client.ts';
 import { GitRefusal } from './git-failures.ts';
 import { type GitServiceCore, validateRepositoryDirectory } from './git-service-core.ts';
@@ -39,22 +41,9 @@ export class GitServiceRepository {
   /** What nobody has once the folder is gone. */
   heldAlone(projectPath: string): Promise<GitHeldAlone> {
     return this.#core.read(projectPath, async () => {
-      const git = new GitClient(await validateRepositoryDirectory(projectPath));
-      const own = await gitFolderAround(git.directory);
-      if (own === undefined) return { files: 0, ignored: [], commits: 0, stashes: 0 };
-      const shown = ['--porcelain', '-z', '--no-renames', '--untracked-files=all'];
-      const files = linesOf(await git.read('status', ...shown, '--', '.'), '\0');
-      // Those of a repository around the folder stay, and so do those of a linked checkout.
-      const hasCommits = isInside(await canonicalPath(git.directory), await canonicalPath(await sharedFolderOf(own)));
-      const ignored = await readIgnoredWork(git.directory, undefined, SCRATCH);
-      if (!hasCommits) return { files, ignored, commits: 0, stashes: 0 };
-      const local = ['--ignore-missing', 'HEAD', '--branches'];
-      return {
-        files,
-        ignored,
-        commits: Number(await git.read('rev-list', '--count', ...local, '--not', '--remotes', '--')),
-        stashes: linesOf(await git.read('stash', 'list', '--format=%H'), '\n'),
-      };
+      const folder = await validateRepositoryDirectory(projectPath);
+      if ((await gitFolderAround(folder)) === undefined) return { files: 0, ignored: [], commits: 0, stashes: 0 };
+      return heldIn(folder, await canonicalPath(folder));
     });
   }
 
@@ -70,6 +59,42 @@ export class GitServiceRepository {
       return readIdentity(git);
     });
   }
+}
+
+/** With what other repositories in the folder hold, of which its status tells at most that they are there. */
+async function heldIn(folder: string, going: string, counted = new Set<string>()): Promise<GitHeldAlone> {
+  const git = new GitClient(folder);
+  const shown = ['--porcelain', '-z', '--no-renames', '--untracked-files=all'];
+  const entries = (await git.read('status', ...shown, '--', '.')).split('\0').filter(Boolean);
+  const above = (await git.read('rev-parse', '--show-prefix')).trimEnd();
+  const isRepository = (entry: string): boolean => entry.startsWith('?? ') && entry.endsWith('/');
+  const nested = entries.filter(isRepository).map((entry) => entry.slice('?? '.length + above.length));
+  const held: GitHeldAlone = {
+    files: entries.length - nested.length,
+    ignored: await readIgnoredWork(folder, undefined, SCRATCH),
+    commits: 0,
+    stashes: 0,
+  };
+  const own = await gitFolderAround(folder);
+  const shared = own && (await canonicalPath(await sharedFolderOf(own)));
+  // Those of a repository around the folder stay, and so do those of a linked checkout.
+  if (shared !== undefined && isInside(going, shared) && !counted.has(shared)) {
+    counted.add(shared);
+    const local = ['--ignore-missing', 'HEAD', '--branches'];
+    held.commits = Number(await git.read('rev-list', '--count', ...local, '--not', '--remotes', '--'));
+    held.stashes = linesOf(await git.read('stash', 'list', '--format=%H'), '\n');
+  }
+  for (const path of [...(await listSubmodules(folder)), ...nested]) {
+    const inner = join(folder, path);
+    if (!(await pathIsAccessible(join(inner, '.git')))) continue;
+    const { files, ignored, commits, stashes } = await heldIn(inner, going, counted);
+    held.files += files;
+    held.commits += commits;
+    held.stashes += stashes;
+    // What submodules ignore is known already.
+    if (nested.includes(path)) held.ignored.push(...ignored.map((name) => path + name));
+  }
+  return held;
 }
 
 const linesOf = (text: string, end: string): number => text.split(end).filter(Boolean).length;
