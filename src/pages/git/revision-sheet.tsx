@@ -27,7 +27,7 @@ const PLACES: Partial<Record<GitChangeStatus, string>> = {
 
 interface Props {
   checkout: Checkout;
-  /** A commit's hash or a stash's id. */
+  /** The hash of a commit; a stash is one, too. */
   revision: string;
   title: string;
   lead: ReactNode;

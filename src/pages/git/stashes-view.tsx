@@ -52,7 +52,7 @@ export function StashesView({ checkout, snapshot: { status }, chosen, onChoose, 
 
 function StashSheet({ checkout, stash }: { checkout: Checkout; stash: GitStash }) {
   const { api, projectId, scope } = checkout;
-  const { id, branch } = stash;
+  const { id, commit, branch } = stash;
   const use = (what: string, channel: 'git:popStash' | 'git:dropStash') => {
     const hasGoneOn = checkout.workspace.navigation.watch();
     return checkout.act(what, async () => {
@@ -74,7 +74,7 @@ function StashSheet({ checkout, stash }: { checkout: Checkout; stash: GitStash }
   return (
     <RevisionSheet
       checkout={checkout}
-      revision={id}
+      revision={commit}
       title={titleOf(stash)}
       lead={
         <>
@@ -82,8 +82,8 @@ function StashSheet({ checkout, stash }: { checkout: Checkout; stash: GitStash }
           {branch && ` from ${branch}`}
         </>
       }
-      files={useAnswer(id, () => api.invoke('git:stashDiff', projectId, id, scope))}
-      diffOf={(path) => api.invoke('git:stashFileDiff', projectId, id, path, scope)}
+      files={useAnswer(commit, () => api.invoke('git:stashDiff', projectId, commit, scope))}
+      diffOf={(path) => api.invoke('git:stashFileDiff', projectId, commit, path, scope)}
       actions={
         <>
           <button type="button" className="plain" onClick={() => void use('Bringing the stash back', 'git:popStash')}>

@@ -108,6 +108,8 @@ export interface GitIdentity {
 export interface GitStash {
   /** Such as `stash@{0}`; it holds only until another stash is made or dropped. */
   id: string;
+  /** Its content, whatever its id is by now. */
+  commit: string;
   message: string;
   branch: string | null;
   date: number;

@@ -13,7 +13,7 @@ export const COMMIT_FORMAT = `--format=${COMMIT_FIELDS.join('%x00')}`;
 export const BRANCH_FORMAT =
   '--format=%(refname)%09%(refname:short)%09%(HEAD)%09%(upstream:short)%09%(upstream:remotename)%09%(upstream:track)%09%(symref)';
 export const REMOTE_UPDATE_FORMAT = '--format=%H%x1f%gD%x1f%gs';
-export const STASH_FORMAT = '--format=%gd%x00%gs%x00%ct%x00';
+export const STASH_FORMAT = '--format=%gd%x00%gs%x00%ct%x00%H';
 
 /** Such as `[ahead 2, behind 1]`. */
 export function parseDrift(text: string): { ahead: number; behind: number } {
@@ -114,10 +114,10 @@ function classifyRemoteUpdate(message: string): GitRemoteUpdate['kind'] {
 
 export function parseStashes(text: string): GitStash[] {
   return text.split('\n').flatMap((line) => {
-    const [id, message = '', seconds] = line.split('\0');
+    const [id, message = '', seconds, commit = ''] = line.split('\0');
     if (!id) return [];
     const branch = /^(?:WIP on|On) ([^ :]+):/.exec(message)?.[1] ?? null;
-    return [{ id, message, branch, date: Number(seconds) * 1000 || Date.now() }];
+    return [{ id, commit, message, branch, date: Number(seconds) * 1000 || Date.now() }];
   });
 }
 

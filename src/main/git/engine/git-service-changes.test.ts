@@ -190,14 +190,18 @@ test('a stash shows the new files that it holds, too, and gives one of them back
   repo.commit('Start', { a: '1\n' });
   repo.write({ a: '2\n', ' new': 'n\n' });
   repo.git('stash', 'push', '--include-untracked');
-  const shown = await git.stashDiff(repo.path, 'stash@{0}');
+  const commit = (await git.listStashes(repo.path))[0]?.commit ?? '';
+  // By its number, another one would be meant from now on.
+  repo.write({ a: '3\n' });
+  repo.git('stash', 'push');
+  const shown = await git.stashDiff(repo.path, commit);
   expect(shown.map(({ path, status }) => [path, status])).toEqual([
     ['a', 'modified'],
     [' new', 'untracked'],
   ]);
-  const diffs = shown.map(({ path }) => git.stashFileDiff(repo.path, 'stash@{0}', path));
+  const diffs = shown.map(({ path }) => git.stashFileDiff(repo.path, commit, path));
   expect(await Promise.all(diffs)).toMatchObject([{ before: '1\n', after: '2\n' }, { after: 'n\n' }]);
-  await git.restoreFiles(repo.path, 'stash@{0}^3', [' new'], 'worktree');
+  await git.restoreFiles(repo.path, `${commit}^3`, [' new'], 'worktree');
   expect(repo.read(' new')).toBe('n\n');
 });
 
