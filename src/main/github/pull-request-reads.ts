@@ -62,11 +62,9 @@ export async function compareBranches(
   compareLocally: () => Promise<PullRequestComparison | null>,
 ): Promise<PullRequestComparison> {
   if (base === head) return { source: 'local', ...NO_DIFFERENCE };
-  const open = await pullRequests
-    .listPullRequestPage(target, { state: 'open', filter: 'all', sort: 'updated', page: 1, perPage: 100, cursor: null })
-    .catch(() => undefined);
+  const open = await pullRequests.searchPullRequests(target, 'open', `head:${head}`).catch(() => []);
   // A fork's branch may have the same name.
-  const existing = open?.items.find(
+  const existing = open.find(
     ({ headRef, baseRef, headRepository, baseRepository }) =>
       headRef === head && baseRef === base && headRepository === baseRepository,
   );

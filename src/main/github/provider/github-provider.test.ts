@@ -247,6 +247,8 @@ test('lists page on, know their stacks from one reading, and a comparison falls 
   const compare = (head: string, here: typeof local | null) =>
     compareBranches(provider, REPOSITORY, { base: 'main', head }, async () => here);
   expect(await compare('fix/a', local)).toMatchObject({ source: 'remote', filesChanged: 1, existing: { number: 2 } });
+  // Others may be more than a page of the list holds.
+  expect(JSON.stringify(github.requests)).toContain(' head:fix/a ');
   expect(await compare('unpushed', local)).toEqual(local);
   await expect(compare('unpushed', null)).rejects.toThrow('Not Found');
   github.pulls.all[1]!.fork = 'kim/ledger-api';
