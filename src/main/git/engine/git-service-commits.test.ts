@@ -227,3 +227,19 @@ test('a branch goes with its checkout’s submodules, unless one holds work that
   await git.deleteBranch(repo.path, 'feature', true);
   expect([existsSync(tree.path), repo.git('branch')]).toEqual([false, '* main']);
 });
+
+test('the first branch that a new repository takes from a remote replaces no file that git ignores', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  repo.commit('Start', { a: '1', '.env': 'KEY=theirs' });
+  repo.publish(at('remote.git'));
+  const own = TestRepository.create(at('own'));
+  own.write({ '.git/info/exclude': '.env', '.env': 'KEY=mine' });
+  own.git('remote', 'add', 'origin', at('remote.git'));
+  own.git('fetch', '-q');
+  const take = () => git.createTrackingBranch(own.path, 'origin', 'main', 'main');
+  await expect(take()).rejects.toThrow("would replace what git doesn't track here: .env");
+  expect(own.read('.env')).toBe('KEY=mine');
+  own.write({ '.env': null });
+  expect(await take()).toMatchObject({ branch: 'main', clean: true });
+});

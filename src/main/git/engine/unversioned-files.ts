@@ -33,10 +33,13 @@ export async function assertIgnoredStays(
   const commit = await commitOf(git, target);
   // Where there is none, git says so itself.
   if (!commit || (how === 'rebase' && last === target && (await isBuiltOn(git, commit)))) return;
-  const names = ['diff', '--name-only', '--no-renames', '--ignore-submodules=all'];
+  // A new repository has nothing to compare with.
+  const names = (await commitOf(git, 'HEAD'))
+    ? ['diff', '--name-only', '--no-renames', '--ignore-submodules=all', ...WRITTEN[how](commit), '--']
+    : ['ls-tree', '-r', '--name-only', commit];
   const steps = how === 'rebase' ? await changesAfter(git, last) : [];
   const written = [
-    ...(await listOf(git, ...names, ...WRITTEN[how](commit), '--').catch(() => [])),
+    ...(await listOf(git, ...names).catch(() => [])),
     ...steps.flatMap(({ path, status }) => (status === 'deleted' ? [] : path)),
   ];
   if (written.length === 0) return;
