@@ -104,9 +104,10 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     }
     if (card.settleUtilitySuggestion) return this.#settleSuggestion(card, 'answered', valid);
     if (!card.transferred && !this.#driverOf(card)) throw unavailable(card);
-    await this.#persistQuestionAnswer(card, valid);
-    await this.host.units['brainstorm-review']?.takeDocumentAnswer(card.request, valid);
-    await this.deliverAnswer(card, 'answered', valid);
+    await this.deliverAnswer(card, 'answered', valid, async () => {
+      await this.#persistQuestionAnswer(card, valid);
+      await this.host.units['brainstorm-review']?.takeDocumentAnswer(card.request, valid);
+    });
   }
 
   async dismissQuestion(projectId: string, threadId: string, requestId: string): Promise<void> {
@@ -224,14 +225,29 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     await this.#requireDriver(card).rejectQuestion(card.projectPath, card.request.sessionId, card.harnessRequestId);
   }
 
-  /** To the harness that asked, or as a new turn when nothing holds the question any more. */
-  async deliverAnswer(card: PendingQuestion, resolution: QuestionResolution, answers: string[][]): Promise<void> {
-    if (card.transferred) return this.host.units.questions.resumeAfterInactiveQuestion(card, resolution, answers);
+  /**
+   * To the harness that asked, or as a new turn when nothing holds the question any more. `store` runs before that, and only for
+   * the first of several answers.
+   */
+  async deliverAnswer(
+    card: PendingQuestion,
+    resolution: QuestionResolution,
+    answers: string[][],
+    store = async (): Promise<void> => {},
+  ): Promise<void> {
+    if (card.transferred)
+      return this.host.units.questions.resumeAfterInactiveQuestion(card, resolution, answers, store);
     const driver = this.#requireDriver(card);
     const { sessionId, questions } = card.request;
     const heard = resolution === 'timed_out' ? heardForNobody(questions, answers) : answers;
     await this.#deliver(card, driver, resolution, answers, async () => {
-      await driver.replyToQuestion(card.projectPath, sessionId, card.harnessRequestId, heard);
+      await store();
+      try {
+        await driver.replyToQuestion(card.projectPath, sessionId, card.harnessRequestId, heard);
+      } catch (error) {
+        if (!isUnanswerable(error)) await this.#takeBackAnswer(card);
+        throw error;
+      }
       if (resolution === 'timed_out') await this.#showUnattended(card, answers);
     });
   }
@@ -479,6 +495,14 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
       );
     }
     await this.host.threadManager.upsertMessages(request.projectId, request.threadId, [message], request.sessionId);
+  }
+
+  /** The agent has not heard it, and the user may yet decide otherwise. Never rejects. */
+  async #takeBackAnswer({ request }: PendingQuestion): Promise<void> {
+    const { projectId, threadId } = request;
+    await this.host.threadManager
+      .deleteMessages(projectId, threadId, [questionAnswerMessage(request, []).id])
+      .catch((error: unknown) => this.host.log.error('An answer that nobody heard stays shown:', { threadId }, error));
   }
 
   async #decidesForTheUser(card: PendingQuestion, known?: Thread): Promise<boolean> {

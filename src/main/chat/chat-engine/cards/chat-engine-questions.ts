@@ -183,10 +183,11 @@ export class ChatEngineQuestions extends EngineUnit {
     card: PendingQuestion,
     resolution: QuestionResolution,
     answers?: string[][],
+    store = async (): Promise<void> => {},
   ): Promise<void> {
     const { sessionId, questions } = card.request;
     await awaitInactiveResumeIdleFinalization(this.host, card);
-    await this.resolvePendingQuestion(card, resolution, answers, async () => {});
+    await this.resolvePendingQuestion(card, resolution, answers, store);
     // The thread beside a side chat has asked nothing.
     if (sideChatOf(this.host, sessionId)) return;
     const { prompt, presentation } = inactiveQuestionDecision(questions, resolution, answers);

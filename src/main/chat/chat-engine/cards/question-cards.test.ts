@@ -65,7 +65,11 @@ test('a question keeps its drafts, and its answer goes to the agent and into the
   await expect(answer('0', [['Red', 'Blue'], ['Roof']])).rejects.toThrow(
     'Question answer 1 allows exactly one selection',
   );
-  await answer('0', [['Red'], ['Roof', 'Door']]);
+  // Of two windows that answer, the first one counts.
+  await Promise.all([
+    answer('0', [['Red'], ['Roof', 'Door']]),
+    expect(answer('0', [['Blue'], ['Door']])).rejects.toThrow('already being resolved'),
+  ]);
   expect(driver.replies).toEqual([{ requestId: '0', reply: [['Red'], ['Roof', 'Door']] }]);
   expect(events.at(-1)).toMatchObject({ type: 'question.resolved', resolution: 'answered' });
   await vi.waitFor(async () => expect(await fixture.status()).toBe('executing'));
@@ -118,6 +122,7 @@ test('a decision whose turn is gone becomes a turn of its own; a card that canno
   reply.mockRejectedValueOnce(new Error('The pipe is full'));
   await expect(answer('0', [['Red']])).rejects.toThrow('The pipe is full');
   expect(await cards()).toHaveLength(1);
+  expect(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't'), 'nobody has heard it').toEqual([]);
 
   const sendPrompt = vi
     .spyOn(engine, 'sendInternalPrompt')
