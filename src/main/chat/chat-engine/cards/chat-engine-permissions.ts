@@ -355,7 +355,8 @@ export class ChatEnginePermissions extends EngineUnit {
       throw new TypeError('An alternative instruction must reject the requested action');
     if (await this.host.state.vantleChat?.permission(projectId, id, reply, alternative)) return;
     const card = this.host.state.pendingPermissions.get(id);
-    if (!card || card.session.projectId !== projectId) {
+    // Another answer may be on its way already.
+    if (!card || card.settling || card.session.projectId !== projectId) {
       if (alternative !== undefined) throw new Error('The agent no longer waits for this answer.');
       this.host.log.dev(`Ignoring reply for resolved permission request: ${id}`);
       return;

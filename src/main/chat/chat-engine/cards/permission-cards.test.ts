@@ -92,7 +92,11 @@ test('a card asks the user, outlives a reload, and its answer lets the turn go o
   await expect(reply('0', 'once', 'else')).rejects.toThrow('must reject');
   await expect(reply('0', 'once', undefined, 'agent')).rejects.toThrow('Only the user');
   // Two clicks, or two windows, answer once.
-  await Promise.all([reply('0', 'once'), reply('0', 'reject')]);
+  await Promise.all([
+    reply('0', 'once'),
+    reply('0', 'reject'),
+    expect(reply('0', 'reject', 'Keep it'), 'its words are not lost').rejects.toThrow('no longer waits'),
+  ]);
   expect(claude.replyPermission.mock.calls).toEqual([[fixture.project, '0', 'once', undefined, 'one']]);
   expect(await fixture.status('t-one')).toBe('executing');
   expect(await listed('t-one')).toEqual([]);
