@@ -6,8 +6,8 @@ import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 const message = (id: string): AgentMessage => ({ id, role: 'user', parts: [], createdAt: 0 });
 
 /** What a page can call. */
-async function app() {
-  const fixture = await testEngine([new ScriptedDriver()]);
+async function app(driver = new ScriptedDriver()) {
+  const fixture = await testEngine([driver]);
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   const register = (channel: string, handler: (...args: never[]) => unknown) =>
     void handlers.set(channel, handler as (...args: unknown[]) => unknown);
@@ -69,6 +69,22 @@ test('a page that is loaded again hears what became of a message that is still o
   delivered.resolve();
   expect(await has[0]).toBe(true);
   await steer;
+});
+
+test('a turn that failed is not over because it could not be tried again', async () => {
+  const driver = new ScriptedDriver();
+  await using fixture = await app(driver);
+  const { call, engine } = fixture;
+  driver.play((turn) => {
+    turn.fail('The key is wrong.');
+    turn.idle();
+  });
+  await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, '/review all');
+  const thread = () => engine.threadManager.findThread('t');
+  await expect.poll(() => thread()?.status).toBe('failed');
+  vi.spyOn(engine, 'sendPrompt').mockRejectedValue(new Error('Too short of memory'));
+  await expect(call('retry', TEST_PROJECT, 't')).rejects.toThrow('Too short of memory');
+  expect(thread()).toMatchObject({ status: 'failed', lastError: 'The key is wrong.' });
 });
 
 test('the newest messages, a held steer, and answers of services that are not there', async () => {

@@ -152,7 +152,15 @@ export class ChatEngineChannels extends EngineUnit {
     if (!thread?.settings) throw new Error(`Thread settings are unavailable: ${threadId}`);
     await dismissSessionError(host, projectId, threadId);
     await host.threadManager.noteTries(projectId, threadId);
-    if (thread.status !== 'failed' || !(await callAgain(host, thread))) await sendContinuation(host, thread);
+    const { statusAt } = host.threadManager.findThread(threadId) ?? {};
+    try {
+      if (thread.status !== 'failed' || !(await callAgain(host, thread))) await sendContinuation(host, thread);
+    } catch (error) {
+      // No turn has begun, so the one before it is still the last.
+      if (thread.status === 'failed' && host.threadManager.findThread(threadId)?.statusAt === statusAt)
+        await host.threadManager.setStatus(projectId, threadId, 'failed', { read: true, error: thread.lastError });
+      throw error;
+    }
   }
 
   #registerSessionChannels(ipc: Ipc): void {
