@@ -55,7 +55,12 @@ export class ChatEngineDirectReply extends EngineUnit {
 
     if (target.projectId === fromProjectId && target.threadId === fromThreadId)
       return deliver({ ...instead, reply: replyPart(target, userMessageId, `direct-reply-${userMessageId}`) });
-    await this.#withoutReport(target.threadId, deliver);
+    try {
+      await this.#withoutReport(target.threadId, deliver);
+    } catch (error) {
+      // That conversation tells why its agent has not begun. Back with their writer, the words would be sent there once more.
+      if (!(await this.host.threadManager.transcripts.loadMessageRecord(target.threadId, userMessageId))) throw error;
+    }
     const message = groupReply(target, text, options);
     await this.host.threadManager.upsertMessages(fromProjectId, fromThreadId, [message]);
     return message;

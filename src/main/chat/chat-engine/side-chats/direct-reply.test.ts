@@ -69,6 +69,11 @@ test('an answer to a message reaches the thread that spoke, with a quote where t
   const [shown] = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'group');
   expect(shown?.parts).toMatchObject([quote, { type: 'text', text: '' }, { type: 'file', filename: 'a.png' }]);
   expect(delegations.takeDirectReply).not.toHaveBeenCalled();
+  vi.spyOn(driver, 'sendPrompt').mockRejectedValueOnce(new Error('Not signed in'));
+  await send('group', 'And now?');
+  const status = async () => (await engine.threadManager.getThread(TEST_PROJECT, 'speaker'))?.status;
+  expect(await status(), 'the words are there, and so is the failure').toBe('failed');
+  delegations.takeDirectReply.mockClear();
 
   await engine.database.transactionViaWorker([leavingStatement('speaker', true)]);
   await expect(send('group', 'Still there?')).rejects.toThrow('This thread was deleted');
@@ -76,5 +81,5 @@ test('an answer to a message reaches the thread that spoke, with a quote where t
   engine.database.run('UPDATE threads SET archived = 1 WHERE id = ?', 'speaker');
   await expect(send('group', 'Still there?')).rejects.toThrow('Unarchive this thread');
   expect(delegations.takeDirectReply, 'the next report is brought back again').toHaveBeenCalledWith('speaker');
-  expect(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'group')).toHaveLength(1);
+  expect(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'group')).toHaveLength(2);
 });
