@@ -278,6 +278,12 @@ test('choices that follow each other quickly build on one another, however late 
   answers.at(-1)?.();
   await refused;
   expect(settings()).toEqual({ harnessId: 'pi', permissionLevel: 'auto_review' });
+
+  // None of these was ever taken.
+  const both = [choose({ modelId: 'gone', permissionLevel: 'full_access' }), choose({ thinkingLevel: 'low' })];
+  answers.slice(-2).forEach((answer) => answer());
+  await Promise.all(both);
+  expect(settings()).toEqual({ harnessId: 'pi', permissionLevel: 'auto_review' });
 });
 
 test('an agent that is to try again does so with the model that was chosen just before', async () => {

@@ -53,8 +53,8 @@ export class Threads {
   readonly #leftBehind = new Map<string, number>();
   /** The start has yet to go on with what it can of those. */
   #isTakingUp = false;
-  /** Settings on their way to the app, whose news of these threads is older. */
-  readonly #settling = new Map<string, ThreadSettings>();
+  /** Settings on their way to the app, whose news of these threads is older, and those that it has for sure. */
+  readonly #settling = new Map<string, { settings: ThreadSettings; known: ThreadSettings | undefined }>();
   /** By thread, the last of them: what is asked of its agent must not overtake these. */
   readonly #settled = new Map<string, Promise<unknown>>();
   /** By thread, the one look for its workers and helpers. Later ones are news. */
@@ -185,8 +185,8 @@ export class Threads {
     // A change comes twice, as the answer to whoever made it and as news for all.
     const changed = threads
       .map((thread) => {
-        const settings = this.#settling.get(thread.id);
-        return settings ? { ...thread, settings } : thread;
+        const settling = this.#settling.get(thread.id);
+        return settling ? { ...thread, settings: settling.settings } : thread;
       })
       .filter((thread) => !saysTheSame(this.get(thread.id), thread));
     if (!changed.length) return;
@@ -378,19 +378,23 @@ export class Threads {
   /** The page shows them at once: the next choice is made on top of this one, and all are sent as a whole. */
   async changeSettings(thread: Thread, settings: ThreadSettings): Promise<void> {
     const before = this.get(thread.id) ?? thread;
-    this.#settling.set(thread.id, settings);
+    const earlier = this.#settling.get(thread.id);
+    const own = { settings, known: earlier ? earlier.known : before.settings };
+    this.#settling.set(thread.id, own);
     this.put([before]);
     const change = this.#notices.attempt(() =>
       this.#api.invoke('thread:updateSettings', thread.projectId, thread.id, settings),
     );
     this.#settled.set(thread.id, change);
     const changed = await change;
-    if (this.#settling.get(thread.id) !== settings) return;
+    const latest = this.#settling.get(thread.id);
+    if (latest && changed) latest.known = changed.settings;
+    if (latest !== own) return;
     this.#settling.delete(thread.id);
     this.#settled.delete(thread.id);
     const now = this.get(thread.id);
     if (changed) this.put([changed]);
-    else if (now) this.put([{ ...now, settings: before.settings }]);
+    else if (now) this.put([{ ...now, settings: own.known }]);
   }
 
   /** Waits until the app has what was chosen last for a thread. */
