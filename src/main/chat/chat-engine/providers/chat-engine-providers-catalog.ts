@@ -101,23 +101,26 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
     }
   }
 
-  /** One driver for each agent the user added. A busy one takes up what was changed once it rests. */
+  /** One driver for each agent the user added. A busy one takes up what was changed once it rests, and ends its turns first if it has to go. */
   async refreshAcpHarnesses(): Promise<void> {
     const { drivers, state } = this.host;
     const { acpAgents } = state;
     await acpAgents.ensureAcpAgentsLoaded();
     const wanted = acpAgents.currentAcpAgents().filter(({ enabled }) => enabled);
+    const isLeftToRest = (id: string): boolean => {
+      const isBusy = this.host.units['providers-harness'].harnessHasActiveTurn(id);
+      if (isBusy) state.deferredHarnessRestarts.add(id);
+      return isBusy;
+    };
     for (const [id, driver] of drivers) {
-      if (!acpAgents.isAcpAgentId(id) || wanted.some((agent) => agent.id === id)) continue;
+      if (!acpAgents.isAcpAgentId(id) || wanted.some((agent) => agent.id === id) || isLeftToRest(id)) continue;
       driver.dispose();
       drivers.delete(id);
       this.#acpDriverSignatures.delete(id);
     }
     for (const agent of wanted) {
       if (drivers.has(agent.id) && this.#acpDriverSignatures.get(agent.id) === signatureOf(agent)) continue;
-      if (this.host.units['providers-harness'].harnessHasActiveTurn(agent.id))
-        state.deferredHarnessRestarts.add(agent.id);
-      else this.startAcpDriver(agent);
+      if (!isLeftToRest(agent.id)) this.startAcpDriver(agent);
     }
     await this.invalidateProviderCatalogs();
   }

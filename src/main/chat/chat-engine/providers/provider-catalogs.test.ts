@@ -295,6 +295,18 @@ test('an added agent keeps its driver until its settings change', async () => {
   engine.units['providers-harness'].applyDeferredHarnessRestarts();
   await vi.waitFor(() => expect(restartRuntime).toHaveBeenCalledOnce());
   await vi.waitFor(async () => expect(await driverOf()).not.toBe(second));
+
+  // One that is switched off may end what it is at.
+  const third = await driverOf();
+  const dispose = vi.fn();
+  isAtWork = true;
+  Object.assign(third, { hasActiveTurn: () => isAtWork, dispose });
+  await agents.save({ id: 'acp-mine', name: 'Mine', command: 'codex', enabled: false });
+  await engine.units['providers-catalog'].refreshAcpHarnesses();
+  expect(dispose).not.toHaveBeenCalled();
+  isAtWork = false;
+  engine.units['providers-harness'].applyDeferredHarnessRestarts();
+  await vi.waitFor(() => expect(dispose).toHaveBeenCalledOnce());
 });
 
 test('a quota comes whole from the best source that has one', async () => {
