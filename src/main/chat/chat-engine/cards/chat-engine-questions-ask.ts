@@ -368,7 +368,10 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     const thread = await this.host.threadManager.getThread(projectId, threadId);
     if (thread && vantleChat?.remote(thread)) return vantleChat.questions(thread);
     if (!thread?.sessionId) return [];
-    await this.#registerHeldQuestions(thread, thread.sessionId);
+    // Those that are known can be answered, whatever keeps its harness from being asked, such as a folder that is gone.
+    await this.#registerHeldQuestions(thread, thread.sessionId).catch((error: unknown) =>
+      this.host.log.error('What a harness still asks could not be read:', { threadId }, error),
+    );
     // The conversation that started the thread shows its cards, for as long as it is shown itself.
     const read = (place: ThreadPlace) => this.host.threadManager.getVisibleThread(place.projectId, place.threadId);
     if (thread.dispatchOrigin?.initiatorThreadId && (await conversationAbove({ projectId, threadId }, read))) return [];

@@ -57,6 +57,7 @@ test('a question keeps its drafts, and its answer goes to the agent and into the
   await fixture.ask([COLOUR, PARTS]);
   expect(await fixture.status()).toBe('awaiting_approval');
   await questions.updateQuestion(TEST_PROJECT, 't', '0', 0, ['Red'], 1);
+  vi.spyOn(driver, 'listPendingQuestions').mockRejectedValueOnce(new Error('The folder is gone'));
   expect(await cards()).toMatchObject([
     { requestId: '0', activeQuestionIndex: 1, answers: [['Red'], []], interactedQuestionIndexes: [0] },
   ]);
