@@ -5,7 +5,8 @@ import type { EventSource, RootSource } from '../turns/turn-signals.ts';
 import { claimCapacityRefusal } from '../waits/capacity-continue.ts';
 import { handleProviderFailure } from '../waits/provider-waits.ts';
 import { isStopped } from '../turns/stops.ts';
-import { updateCompletionWaiter } from '../turns/completion-waiters.ts';
+import { clearCompletionWaiter, SummaryFailedError, updateCompletionWaiter } from '../turns/completion-waiters.ts';
+import { isSummarising } from '../sessions/session-activity.ts';
 
 export interface ReportedFailure {
   error: string;
@@ -27,9 +28,17 @@ export function failTurn(source: EventSource, event: SessionErrorEvent): void {
   host.broadcast({ ...event, issue });
 }
 
+/** Between two turns it is no failure of the thread's. Whoever asked for the summary hears of it. False in a turn. */
+export function failSummary({ host, sessionId, record }: RootSource, error: string): boolean {
+  if (!isSummarising(host, record)) return false;
+  clearCompletionWaiter(host, sessionId)?.reject(new SummaryFailedError(error));
+  return true;
+}
+
 /** A stop that the user wanted is no failure, and neither is a refusal after which the engine continues by itself. */
 export function claimFailure(source: RootSource, error: string): boolean {
   const { host, sessionId } = source;
+  if (failSummary(source, error)) return true;
   if (isStopped(source.host, source.sessionId)) {
     host.log.dev('Failure of a stopped session ignored', { sessionId, error });
     return true;

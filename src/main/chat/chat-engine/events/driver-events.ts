@@ -9,7 +9,7 @@ import {
   handleQuestionResolved,
   refuseCard,
 } from './driver-event-cards.ts';
-import { claimFailure, failTurn, surfaceFailure } from './driver-event-failures.ts';
+import { claimFailure, failSummary, failTurn, surfaceFailure } from './driver-event-failures.ts';
 import { endTurnOnIdle, parksIdle } from './driver-event-idle.ts';
 import { handlePartDelta, handlePartUpdated, signalWork } from './driver-event-parts.ts';
 import { SESSION_ACTIVITY_TIMEOUT_MS } from '../engine-limits.ts';
@@ -134,8 +134,9 @@ function provesLife(event: AgentEvent): boolean {
 }
 
 function handleMessageCompleted(source: EventSource, event: MessageCompletedEvent): void {
-  // Whoever asked for a compaction hears of its failure; the turn goes on.
-  if (!event.error || event.compaction || !isRoot(source)) return announce(source, event);
+  if (!event.error || !isRoot(source)) return announce(source, event);
+  // In a turn, that goes on.
+  if (failSummary(source, event.error) || event.compaction) return announce(source, event);
   if (claimFailure(source, event.error)) {
     const { error: _error, rawError: _rawError, issue: _issue, ...completed } = event;
     return announce(source, completed);

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { AgentEvent } from '../../../../lib/types/agent-event.ts';
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { decideModelSwitchCompaction, compactSession } from './session-compaction.ts';
@@ -170,6 +171,37 @@ test('a conversation that would fill the next model is compacted before the prom
     { id: 'later', role: 'assistant', parts: [{ ...part, messageID: 'later' }], createdAt: Date.now() + 1, ...other },
   ]);
   await expect(compactSession(engine, TEST_PROJECT, 't')).rejects.toThrow('Nothing was summarised');
+});
+
+test.for<[how: string, fail: (sessionId: string) => AgentEvent[]]>([
+  ['an error', (sessionId) => [{ type: 'session.error', sessionId, error: 'Usage limit reached.' }]],
+  [
+    'an answer',
+    (sessionId) => [{ type: 'message.completed', sessionId, messageId: 'summary', error: 'Usage limit reached.' }],
+  ],
+  [
+    'the summary',
+    (sessionId) => [
+      { type: 'message.completed', sessionId, messageId: 'summary', compaction: true, error: 'Usage limit reached.' },
+    ],
+  ],
+])('a summary that fails with %s is no failure of the thread, and nobody goes on because of it', async ([, fail]) => {
+  const driver = new CompactingDriver();
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  await running.createThread('t');
+  await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Hello');
+  const thread = () => engine.threadManager.findThread('t');
+  await expect.poll(() => thread()?.status).toBe('completed');
+  vi.spyOn(driver, 'compactSession').mockImplementation(async (_projectPath, sessionId) => {
+    for (const event of fail(sessionId)) driver.emit(event);
+    driver.emit({ type: 'session.idle', sessionId });
+  });
+  await expect(compactSession(engine, TEST_PROJECT, 't')).rejects.toThrow('Usage limit reached.');
+  expect([thread()?.status, engine.sessionStatuses.get(thread()?.sessionId ?? '')?.state]).toEqual([
+    'completed',
+    'idle',
+  ]);
 });
 
 test('a harness that cannot compact says so', async () => {

@@ -7,7 +7,7 @@ import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import { AppToasts } from '../../../system/app-toasts.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { clearCompletionWaiter } from '../turns/completion-waiters.ts';
+import { clearCompletionWaiter, SummaryFailedError } from '../turns/completion-waiters.ts';
 import { recallReturn } from '../threads/thread-session.ts';
 import type { TurnRuntime } from '../threads/thread-session.ts';
 import { resolveThreadPlan } from '../threads/thread-paths.ts';
@@ -200,10 +200,14 @@ async function compact(
 ): Promise<void> {
   publishWorkingNote(host, sessionId, NOTE);
   const ended = waitForSessionCompletion(host, sessionId, { timeoutMs: COMPACTION_SILENCE_MS, label: 'Compaction' });
-  ended.catch(() => {});
+  let failure: SummaryFailedError | undefined;
+  ended.catch((error: unknown) => {
+    if (error instanceof SummaryFailedError) failure = error;
+  });
   try {
     await driver.compactSession(projectPath, sessionId, settings);
     if (await driver.isSessionBusy?.(projectPath, sessionId)) await ended;
+    if (failure) throw failure;
     host.state.harnessManifest
       .confirm(driver.id, 'manualCompaction', true)
       .catch((error: unknown) => host.log.dev('What a harness can do could not be recorded:', error));

@@ -13,6 +13,11 @@ export class AppClosingError extends Error {
   }
 }
 
+/** A conversation could not be summarised between two turns. */
+export class SummaryFailedError extends Error {
+  override readonly name = 'SummaryFailedError';
+}
+
 /** Takes the waiter out before it is settled, so that it is settled once. */
 export function clearCompletionWaiter({ state }: ChatEngine, sessionId: string): CompletionWaiter | undefined {
   const waiter = state.completionWaiters.get(sessionId);
