@@ -8,8 +8,11 @@ import type { ChatEngine } from '../chat-engine.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
 import { handleSessionIdleSignal, awaitSessionIdleFinalization } from '../turns/idle-signals.ts';
 import { stopSession } from '../turns/stops.ts';
+import { refuseScheduledResume } from '../threads/thread-resume.ts';
 
 const THREADS_AT_A_TIME = 25;
+const WAIT_IS_OVER =
+  'The account of the paused turn was removed, so it cannot go on by itself. Send a message to continue.';
 
 /** Removes an account with the sessions that run under it; its threads go on under another. False when there is none. */
 export async function removeHarnessAccount(host: ChatEngine, accountId: string): Promise<boolean> {
@@ -45,7 +48,7 @@ export async function removeHarnessAccount(host: ChatEngine, accountId: string):
 }
 
 async function endSession(host: ChatEngine, record: SessionRecord): Promise<void> {
-  const { sessionId, projectId, threadId, projectPath } = record;
+  const { sessionId, projectId, threadId, projectPath, driverId } = record;
   const { units } = host;
   const driver = units.turns.sessionDriver(sessionId);
   if (driver && host.sessionStatuses.get(sessionId)?.state === 'working') {
@@ -58,6 +61,10 @@ async function endSession(host: ChatEngine, record: SessionRecord): Promise<void
     handleSessionIdleSignal(host, sessionId);
     await awaitSessionIdleFinalization(host, sessionId);
   }
+  // Nobody goes on with a session that is gone.
+  const thread = await host.threadManager.getThread(projectId, threadId);
+  if (thread?.sessionId === sessionId && thread.status === 'working-paused')
+    await refuseScheduledResume(host, projectId, threadId, sessionId, driverId, WAIT_IS_OVER);
   await units.utilities?.cleanupTurnUtilities(sessionId);
   if (!record.ephemeral) await host.threadManager.clearSessionId(projectId, threadId);
   retireSessionState(host, sessionId);

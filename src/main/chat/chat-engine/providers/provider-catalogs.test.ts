@@ -217,7 +217,17 @@ test("each account of the app's own has one driver, and its threads move on when
   await started.createThread('t');
   await engine.threadManager.updateSettings(TEST_PROJECT, 't', { harnessId: 'codex', accountId: account.id });
   await engine.threadManager.setSessionId(TEST_PROJECT, 't', 's', 'codex', account.id);
+  await started.createThread('waiting');
+  await engine.threadManager.setSessionId(TEST_PROJECT, 'waiting', 'w', 'codex', account.id);
+  await engine.threadManager.setStatus(TEST_PROJECT, 'waiting', 'working-paused');
+  const waiting = { sessionId: 'w', projectId: TEST_PROJECT, threadId: 'waiting', projectPath: '', driverId: 'codex' };
+  registerSession(engine, { ...waiting, permissionLevel: 'auto_review' });
+  Object.assign(engine.sessionRegistry.get('w')!, { accountId: account.id });
   expect(await removeHarnessAccount(engine, account.id)).toBe(true);
+  expect(engine.threadManager.findThread('waiting'), 'it would wait for good').toMatchObject({
+    status: 'failed',
+    lastError: expect.stringContaining('account'),
+  });
   const thread = await engine.threadManager.getThread(TEST_PROJECT, 't');
   expect([thread?.settings?.accountId, thread?.sessionId, await units.driverForAccount('codex')]).toEqual([
     'codex.default',

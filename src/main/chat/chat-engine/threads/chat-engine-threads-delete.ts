@@ -252,11 +252,14 @@ export class ChatEngineThreadsDelete extends EngineUnit {
   }
 
   async #replaceSession({ id, projectId }: Thread, sessionId: string, copyId: string): Promise<void> {
-    const { threadManager } = this.host;
+    const { threadManager, state } = this.host;
     const thread = await threadManager.getThread(projectId, id);
     if (!thread) return;
     const { driver, projectPath } = await this.#runtimeOf(thread, sessionId);
+    const wait = state.retryScheduler?.getPendingRetry(sessionId);
     await threadManager.setSessionId(projectId, id, copyId, thread.sessionHarnessId, thread.sessionAccountId);
+    // A thread that waits for its provider goes on in the copy.
+    if (wait) await state.retryScheduler?.track({ ...wait, sessionId: copyId });
     if (projectPath) await driver?.tagSessionThread?.(projectPath, copyId, id);
     await this.#retire(sessionId, { driver, projectPath });
   }

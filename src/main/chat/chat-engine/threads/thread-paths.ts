@@ -132,8 +132,10 @@ export async function warmThreadSession(
   validateEntityId(threadId, 'Thread ID');
   try {
     const thread = await host.threadManager.getThread(projectId, threadId);
-    // Another agent may be chosen already while one works, or waits for the user. The thread stays with that one until then.
-    if (!thread || host.sessionRegistry.get(thread.sessionId ?? '')?.activeTurnId) return false;
+    // Another agent may be chosen already while one works, or waits for the user or its provider. The thread stays with that
+    // one until a message goes to the other.
+    if (!thread || thread.status === 'working-paused') return false;
+    if (host.sessionRegistry.get(thread.sessionId ?? '')?.activeTurnId) return false;
     if (host.units['turns-send-prompt'].isStarting(threadId)) return false;
     if (isGuess && !(await hasRoomToWait(host))) return false;
     if (host.state.vantleChat?.remote(thread)) {

@@ -14,6 +14,7 @@ import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import type { TestEngine } from '../test-engine.ts';
 import { advanceClock } from '../test-clock.ts';
 import { attachRetryScheduler } from './retry-scheduling.ts';
+import { warmThreadSession } from '../threads/thread-paths.ts';
 import { resumeRecoveredThreads } from '../threads/thread-resume.ts';
 import { repairPendingRetryThreadStatuses } from '../threads/thread-status-repair.ts';
 import { reviewWork } from '../turns/work-end.ts';
@@ -358,6 +359,37 @@ test.each(['stop', 'reject'])(
     ]);
   },
 );
+
+test.for<[meanwhile: string, work: (running: TestEngine, first: AgentMessage) => Promise<unknown>]>([
+  [
+    'its user has begun a message to another agent',
+    async ({ engine }) => {
+      const other = new ScriptedDriver({ id: 'codex' });
+      engine.attachDriver(Object.assign(other, { warmSession: async () => {} }));
+      engine.drivers.set(other.id, other);
+      await engine.threadManager.updateSettings(TEST_PROJECT, 'thread', { harnessId: 'codex' });
+      await warmThreadSession(engine, TEST_PROJECT, 'thread');
+      await engine.threadManager.updateSettings(TEST_PROJECT, 'thread', SETTINGS);
+    },
+  ],
+  [
+    'an earlier question was deleted',
+    ({ engine }, { id }) => engine.units['threads-delete'].deleteMessages(TEST_PROJECT, 'thread', id, 'single'),
+  ],
+])('a wait is over when its provider can answer again, also where %s', async ([, work]) => {
+  const driver = new ScriptedDriver();
+  Object.assign(driver, { copySession: () => driver.createSession() });
+  await using running = await start(driver);
+  driver.play(answer('One.'), fail('Usage limit reached. It resets in 10 minutes.'));
+  const first = await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'First');
+  await pass(MINUTE);
+  await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Second');
+  await pass(MINUTE);
+  expect(await statusOf(running)).toBe('working-paused');
+  await work(running, first);
+  await pass(15 * MINUTE);
+  expect([await statusOf(running), driver.prompts.length]).toEqual(['completed', 3]);
+});
 
 test('a wait whose thread was stopped, or moved on, is not followed by a turn', async () => {
   const driver = new ScriptedDriver();
