@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
-import { ScriptedDriver } from '../scripted-driver.ts';
+import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 
 const message = (id: string): AgentMessage => ({ id, role: 'user', parts: [], createdAt: 0 });
@@ -85,6 +85,15 @@ test('a turn that failed is not over because it could not be tried again', async
   vi.spyOn(engine, 'sendPrompt').mockRejectedValue(new Error('Too short of memory'));
   await expect(call('retry', TEST_PROJECT, 't')).rejects.toThrow('Too short of memory');
   expect(thread()).toMatchObject({ status: 'failed', lastError: 'The key is wrong.' });
+
+  vi.restoreAllMocks();
+  driver.play(async (turn) => {
+    turn.accept();
+    await turn.wait(100);
+    answer('Done.')(turn);
+  });
+  await Promise.all([call('retry', TEST_PROJECT, 't'), call('retry', TEST_PROJECT, 't')]);
+  expect([driver.prompts.length, driver.steers], 'pressed twice').toEqual([2, []]);
 });
 
 test('the newest messages, a held steer, and answers of services that are not there', async () => {

@@ -1,3 +1,4 @@
+import { SingleFlight } from '../../../../lib/async/single-flight.ts';
 import type { ModelContext } from '../../../../lib/types/driver.ts';
 import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';
 import {
@@ -43,6 +44,8 @@ const DELETE_MODES = ['down', 'single', 'up'] as const;
 export class ChatEngineChannels extends EngineUnit {
   /** By their ids: what pages have sent or take back, until it is known whether a conversation has it. */
   readonly #arriving = new Map<unknown, Promise<unknown>>();
+  /** Whoever presses twice means one try. */
+  readonly #retries = new SingleFlight<void>();
 
   /** Serves the pages' requests. Returns at once; every request is answered by the unit that owns it. */
   registerChannels(ipc: Ipc): void {
@@ -111,7 +114,10 @@ export class ChatEngineChannels extends EngineUnit {
         untold: untold === true,
       }),
     );
-    ipc.handle('agent:retry', (_event, ...ids) => this.#retry(...threadIds(...ids)));
+    ipc.handle('agent:retry', (_event, project, thread) => {
+      const ids = threadIds(project, thread);
+      return this.#retries.run(ids[1], () => this.#retry(...ids));
+    });
   }
 
   /** The page may be gone before it hears what became of its message. The next one asks. */
