@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { expect, test, vi } from 'vitest';
 import { GeneratedArtifactService } from '../../generated-artifact-service.ts';
-import { ScriptedDriver } from '../scripted-driver.ts';
+import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { resolveThreadPath, warmThreadSession } from './thread-paths.ts';
 import { ensureSession } from './thread-session.ts';
@@ -43,13 +43,26 @@ test('an agent that is chosen while another one works takes nothing from it', as
   await running.createThread('thread');
   const thread = () => engine.threadManager.getThread(TEST_PROJECT, 'thread');
   const driver = engine.drivers.get('pi') as ScriptedDriver;
-  driver.play((turn) => turn.accept());
+  const over = Promise.withResolvers<void>();
+  driver.play(async (turn) => {
+    turn.accept();
+    await over.promise;
+    answer('Built.')(turn);
+  });
   await engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'pi' }, 'Build it.');
   // The windows know whose words they hear before there are any.
   expect(announced.at(-1)?.sessionId).toBe('pi-session-1');
   await engine.threadManager.updateSettings(TEST_PROJECT, 'thread', { harnessId: 'codex' });
   expect(await warmThreadSession(engine, TEST_PROJECT, 'thread')).toBe(false);
   expect((await thread())?.sessionId).toBe('pi-session-1');
+
+  // Its card would go with its session, and the thread would wait for an answer that nobody can give.
+  const sessionId = 'pi-session-1';
+  over.resolve();
+  await expect.poll(async () => (await thread())?.status).toBe('completed');
+  driver.emit({ type: 'question.asked', sessionId, requestId: 'q', questions: [{ prompt: 'Which roof?' }] });
+  await expect.poll(async () => (await thread())?.status).toBe('awaiting_approval');
+  expect([await warmThreadSession(engine, TEST_PROJECT, 'thread'), engine.pendingQuestions.size]).toEqual([false, 1]);
 });
 
 test('an agent that was slow to start takes nothing from the one that got the message', async () => {

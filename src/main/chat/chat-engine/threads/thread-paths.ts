@@ -7,6 +7,7 @@ import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import { drivesPiOnVantle } from '../../../../lib/vantles/vantle.ts';
 import { isPawnThread, usesThreadWorkspaceMount } from '../../../../lib/workspace/thread-roles.ts';
+import { isUnderWay } from '../../../../lib/workspace/thread-status.ts';
 import { OPENCODE_HARNESS_ID } from '../../../../lib/opencode-version.ts';
 import { canonicalPath } from '../../../base/contained-path.ts';
 import { isFile } from '../../../base/stored-files.ts';
@@ -134,8 +135,8 @@ export async function warmThreadSession(
     const thread = await host.threadManager.getThread(projectId, threadId);
     // Another agent may be chosen already while one works, or waits for the user or its provider. The thread stays with that
     // one until a message goes to the other.
-    if (!thread || thread.status === 'working-paused') return false;
-    if (host.sessionRegistry.get(thread.sessionId ?? '')?.activeTurnId) return false;
+    if (!thread || isUnderWay(thread.status) || host.sessionRegistry.get(thread.sessionId ?? '')?.activeTurnId)
+      return false;
     if (host.units['turns-send-prompt'].isStarting(threadId)) return false;
     if (isGuess && !(await hasRoomToWait(host))) return false;
     if (host.state.vantleChat?.remote(thread)) {
