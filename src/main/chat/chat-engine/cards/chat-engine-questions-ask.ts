@@ -312,6 +312,8 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
       throw new TypeError(`${label} allows exactly one selection`);
     if (!card.resolving && !isSecretCard(card)) {
       request.answers[index] = valid;
+      if (takesAnyWords(card) && !sideChatOf(this.host, request.sessionId))
+        void this.host.units.questions.begun.note(card);
       this.#moveOn(card, index, next);
     }
     return structuredClone(request);

@@ -4,6 +4,7 @@ import type { AgentQuestion } from '../../../../lib/types/agent-message.ts';
 import type { PendingQuestion } from '../../../../lib/types/pending-question.ts';
 import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
 import { inactiveQuestionDecision } from '../../../ipc/validation/card-answers.ts';
+import { BegunAnswers } from './begun-answers.ts';
 import { autoAnswerEntries } from './card-services.ts';
 import { reportAutoAnswer, resumeThread, sideChatOf } from './card-thread.ts';
 import { startCountdown, stopCountdown } from './card-timer.ts';
@@ -24,6 +25,8 @@ const RETRY_WINDOW_MS = 10_000;
 
 /** The cards on which conversations wait for a person. */
 export class ChatEngineQuestions extends EngineUnit {
+  readonly begun = new BegunAnswers(this.host);
+
   /** A second card for one request is the first. */
   registerPendingQuestion(
     driverId: string,
@@ -159,6 +162,7 @@ export class ChatEngineQuestions extends EngineUnit {
     if (!card) return;
     stopCountdown(card);
     this.host.pendingQuestions.delete(requestId);
+    if (card.request.interactedQuestionIndexes.length > 0) void this.begun.forget(requestId);
     leaveWithoutCards(this.host, { projectId: card.request.projectId, id: card.request.threadId });
     card.settleSecret?.({ status: 'dismissed', isUnanswered: true, secrets: [] });
     card.settleUtilitySuggestion?.({ decision: 'unanswered' });

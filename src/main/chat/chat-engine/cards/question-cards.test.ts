@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises';
 import { expect, test, vi } from 'vitest';
 import { InactiveQuestionTurnError, QuestionRequestGoneError } from '../../../../lib/driver-errors.ts';
 import type { AgentQuestion } from '../../../../lib/types/agent-message.ts';
@@ -5,6 +6,7 @@ import { UNTIL_ANSWERED_MS } from '../../../../lib/settings/plain-settings.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { advanceClock } from '../test-clock.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { BegunAnswers } from './begun-answers.ts';
 import { noteUserActivity } from './card-timer.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { disposeEngine } from '../lifecycle/engine-teardown.ts';
@@ -217,6 +219,29 @@ test.for<[end: string, close: (engine: ChatEngine, driver: ScriptedDriver) => un
   expect(draftJson && JSON.parse(draftJson)).toEqual(
     isKept ? { text: 'Which colour?\nThe one of the door', files: [] } : undefined,
   );
+});
+
+test('what was begun on a card as the app died is in the composer after the next start', async () => {
+  await using fixture = await app();
+  const { engine, questions } = fixture;
+  const begin = async (requestId: string, words: string) => {
+    await fixture.ask([COLOUR], requestId);
+    await questions.updateQuestion(TEST_PROJECT, 't', requestId, 0, [words]);
+  };
+  await begin('answered', 'Green');
+  await fixture.answer('answered', [['Green']]);
+  await begin('open', 'The one of the door');
+  const file = () => readFile(engine.storage.resolve('begun-answers.json'), 'utf8').catch(() => '');
+  await vi.waitFor(async () => expect(await file()).toContain('The one of the door'));
+  const draft = () => engine.threadManager.findThread('t')?.draftJson;
+  await engine.units.questions.begun.returnLeft();
+  expect(draft(), 'its card still stands').toBeUndefined();
+  const nextStart = new BegunAnswers(engine);
+  await nextStart.returnLeft();
+  expect(JSON.parse(draft() ?? '')).toEqual({ text: 'Which colour?\nThe one of the door', files: [] });
+  await engine.threadManager.setDraftState(TEST_PROJECT, 't', false, null);
+  await nextStart.returnLeft();
+  expect(draft(), 'once').toBeUndefined();
 });
 
 test('what was chosen on a suggestion that nobody answers is nothing to say to the agent', async () => {

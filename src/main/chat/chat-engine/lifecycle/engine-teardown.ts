@@ -117,6 +117,7 @@ async function forgetCards(host: ChatEngine): Promise<void> {
   const { state, pendingQuestions, units } = host;
   const open = [...pendingQuestions.values()].filter(({ resolving }) => !resolving);
   await Promise.all(open.map((card) => units['questions-ask'].keepBegun(card)));
+  for (const { request } of open) await units.questions.begun.forget(request.requestId);
   for (const decision of state.pendingImageDescriptorDecisions.values()) settleImageDescriptorDecision(host, decision);
   for (const cards of [state.pendingPermissions, pendingQuestions]) {
     for (const card of cards.values()) stopCountdown(card);

@@ -58,6 +58,7 @@ export async function resumeRecoveredThreads(host: ChatEngine, threads: readonly
  * at rest nothing would ever read them: those are the user's to send.
  */
 export async function sendWaitingMessages(host: ChatEngine): Promise<void> {
+  await host.units.questions.begun.returnLeft();
   const steers = host.units['turns-steer'];
   const resumes = await resumesWork(host);
   const threads = await host.threadManager.listAllThreads(HAS_WAITING_MESSAGES);
