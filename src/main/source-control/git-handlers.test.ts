@@ -35,6 +35,8 @@ test(
     using place = repositories();
     const { repo, at } = place;
     repo.commit('Start', { a: '' });
+    repo.write({ a: 'stashed' });
+    repo.git('stash', '-q');
     repo.write({ 'line\nbreak': '', new: '' });
     repo.git('remote', 'add', 'origin', at('nowhere'));
     const { metafile } = await build({
@@ -56,6 +58,8 @@ test(
       [['git:checkout', '--orphan'], { ok: false, error: 'Branch name is not a valid git name' }],
       [['git:reset', 'hard', '--merge'], 'Reset target is not a valid id'],
       [['git:restoreFiles', '--patch', ['a'], 'staged'], 'That is not the name of a commit'],
+      [['git:stashDiff', repo.git('rev-parse', 'stash')], [{ path: 'a' }]],
+      [['git:stashDiff', 'main'], 'Stash id must look like stash@{0}'],
       [['git:saveConflictDraft', 'a/../b', '', '[]'], 'Git file path must not escape the repository root'],
       [['git:stage', ['line\nbreak', 'new']], expect.stringMatching(/^Only a terminal can stage "line\\nbreak",/)],
       [['git:status'], { stagedChanges: 1, untrackedChanges: 1 }],
