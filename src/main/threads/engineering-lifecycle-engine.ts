@@ -139,7 +139,13 @@ export class EngineeringLifecycleEngine {
     });
   }
 
-  start(projectId: string, threadId: string, stage?: EngineeringLifecycleStage): EngineeringLifecycleStep {
+  /** A draft from before the stage waits for the user at its gate all the while, also when nothing about it changes. */
+  start(
+    projectId: string,
+    threadId: string,
+    stage?: EngineeringLifecycleStage,
+    draftGate?: EngineeringLifecycleGate,
+  ): EngineeringLifecycleStep {
     const stored = this.ensure(projectId, threadId);
     if (stored.selection === 'none')
       throw new EngineeringLifecycleError('invalid_transition', 'Select an Engineering stage first');
@@ -152,7 +158,7 @@ export class EngineeringLifecycleEngine {
       startedAt: stored.startedAt ?? this.#now(),
       failure: undefined,
     });
-    return { state, idempotent: false };
+    return { state: draftGate ? this.advance(projectId, threadId, { gate: draftGate }) : state, idempotent: false };
   }
 
   advance(projectId: string, threadId: string, step: LifecycleAdvance): EngineeringLifecycleState {

@@ -5,7 +5,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { decisionNow } from './decisions.ts';
 import type { Planned } from './planned.ts';
 import type { PlanWork } from './plan-work.ts';
-import { isAuditOffered } from './stages.ts';
+import { isAuditOffered, stateOf } from './stages.ts';
 
 const decide = (planned: object, work = {} as PlanWork, status = 'spec') =>
   decisionNow({
@@ -39,6 +39,12 @@ test('who went back to the specification decides on that first, and then on the 
   expect(asked({ lifecycle: atGate, assignment, spec: exampleSpec({ version: 2 }) })).toEqual(['spec', 'Approve']);
   const spec = exampleSpec({ version: 2, status: 'approved' });
   expect(asked({ lifecycle: null, assignment, spec })).toEqual(['assignment', 'Revise it', 'Sign off']);
+  // Nobody writes its next version while it is only talked over.
+  const talked = { lifecycle: { activeStage: 'spec' }, spec } as unknown as Planned;
+  expect(['executing', 'completed'].map((status) => stateOf('spec', { status } as Thread, talked))).toEqual([
+    'running',
+    'waiting',
+  ]);
   expect(asked({ lifecycle: null, assignment: { ...assignment, specVersion: 2 }, spec })).toEqual([
     'assignment',
     'Sign off',

@@ -115,7 +115,7 @@ function Steps({
     sentence: state === 'failed' ? (lifecycle?.failure ?? sentence) : sentence,
     ...(state === 'running' && trace.length > 0 && { log: trace.join('\n') }),
     ...(tab &&
-      state !== 'waiting' && {
+      (state !== 'waiting' || planned[tab]) && {
         action: (
           <button
             type="button"

@@ -89,9 +89,11 @@ export function stateOf(stage: EngineeringLifecycleStage, thread: Thread, planne
   return isWriting(thread) ? 'running' : 'review';
 }
 
-/** An agent may ask or tell something before it writes. */
+/** An agent may ask or tell something before it writes the document, or the next version of an approved specification. */
 const isTalkedOver = (stage: EngineeringLifecycleStage, thread: Thread, planned: Planned): boolean =>
-  stage !== 'achievement' && !planned[stage] && !isWriting(thread);
+  stage !== 'achievement' &&
+  !isWriting(thread) &&
+  (!planned[stage] || (stage === 'spec' && planned.spec?.status === 'approved'));
 
 /** The stage that the next message is about. */
 export const stageInTalk = ({ lifecycle }: Planned): EngineeringLifecycleStage | undefined =>

@@ -67,7 +67,8 @@ export class InterviewTurns implements DocumentTurnKind {
     if (state?.selection !== 'brainstorm' || state.activeStage || state.humanGate) return;
     if (this.#engine.ensureWorkflow(projectId, threadId).stage === 'choice_pending')
       this.#engine.chooseEntry(projectId, threadId, 'brainstorm');
-    engineeringLifecycle.start(projectId, threadId, 'brainstorm');
+    const hasDraft = this.#engine.getActive(projectId, threadId)?.status === 'draft';
+    engineeringLifecycle.start(projectId, threadId, 'brainstorm', hasDraft ? 'brainstorm_finalization' : undefined);
   }
 
   /** A run that the user cancelled, or that has moved on, leaves its Brainstorm as it was. */

@@ -60,7 +60,8 @@ export class AssignmentDiscussion implements DocumentTurnKind {
     this.#forget(sessionId);
     const draft = this.#services.assignments.getActive(projectId, threadId);
     this.#versions.set(sessionId, draft?.version ?? 0);
-    if ((draft && draft.status !== 'draft') || !this.#enterStage({ projectId, threadId })) return undefined;
+    if ((draft && draft.status !== 'draft') || !this.#enterStage({ projectId, threadId }, draft !== undefined))
+      return undefined;
     const { harnessId = DEFAULT_AGENT_ID, providerId, modelId } = settings;
     const pending: PendingAssignmentTurn = {
       sessionId,
@@ -182,12 +183,12 @@ export class AssignmentDiscussion implements DocumentTurnKind {
   }
 
   /** The first prompt of a thread that chose the stage starts it. */
-  #enterStage(thread: DraftThread): boolean {
+  #enterStage(thread: DraftThread, hasDraft: boolean): boolean {
     const { projectId, threadId } = thread;
     const { engineeringLifecycle } = this.#host;
     const state = engineeringLifecycle.get(projectId, threadId);
     if (state?.selection === 'assignment' && !state.activeStage && !state.humanGate)
-      engineeringLifecycle.start(projectId, threadId, 'assignment');
+      engineeringLifecycle.start(projectId, threadId, 'assignment', hasDraft ? 'assignment_approval' : undefined);
     return this.#isStage(thread);
   }
 

@@ -75,7 +75,8 @@ export class PrdTurns implements DocumentTurnKind {
     if (state?.selection !== 'prd' || state.activeStage || state.humanGate) return;
     if (this.#engine.ensureWorkflow(projectId, threadId).stage === 'choice_pending')
       this.#engine.chooseEntry(projectId, threadId, 'start_prd');
-    engineeringLifecycle.start(projectId, threadId, 'prd');
+    const hasDraft = this.#engine.getActive(projectId, threadId)?.status === 'draft';
+    engineeringLifecycle.start(projectId, threadId, 'prd', hasDraft ? 'prd_finalization' : undefined);
   }
 
   async end({ sessionId, projectId, threadId }: SessionRecord, messages: readonly AgentMessage[]): Promise<boolean> {

@@ -128,8 +128,10 @@ export class SpecTurns implements DocumentTurnKind {
   #enterStage(projectId: string, threadId: string): boolean {
     const { engineeringLifecycle } = this.#host;
     const state = engineeringLifecycle.get(projectId, threadId);
-    if (state?.selection === 'spec' && !state.activeStage && !state.humanGate)
-      engineeringLifecycle.start(projectId, threadId, 'spec');
+    if (state?.selection === 'spec' && !state.activeStage && !state.humanGate) {
+      const { status = 'approved' } = this.#services.specs.getActive(projectId, threadId) ?? {};
+      engineeringLifecycle.start(projectId, threadId, 'spec', status === 'approved' ? undefined : 'spec_approval');
+    }
     return this.#isStage(projectId, threadId);
   }
 

@@ -128,6 +128,17 @@ test('a document that was handed in waits for its user also when the turn breaks
   expect(host.engineeringLifecycle.get(P, T)).toMatchObject({ humanGate: 'spec_approval' });
 });
 
+test('a draft from before its stage waits for its user also when the talk changes nothing', async () => {
+  const { chat, host, driver, specs, reaches, say } = await start();
+  await using _chat = chat;
+  const { id } = await specs.createDraft(P, T, EXAMPLE_CONTENT, { source: 'markdown_import', actor: 'user' });
+  driver.play(answer('Which currencies do you mean?'));
+  await say('Revise it');
+  await reaches('spec');
+  expect(host.engineeringLifecycle.get(P, T)).toMatchObject({ humanGate: 'spec_approval' });
+  await specs.setReview(P, T, id, 1);
+});
+
 test('words that wait while a document is written are read once it is there', async () => {
   const { chat, driver, host, specs, reaches, request } = await start();
   await using _chat = chat;
