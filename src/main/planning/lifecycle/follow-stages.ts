@@ -10,7 +10,7 @@ import type { ChatEngineSpec } from '../specs/chat-engine-spec.ts';
 interface Writers {
   brainstorm: Pick<ChatEngineBrainstorm, 'beginBrainstorm'>;
   prd: Pick<ChatEnginePrd, 'generatePrd'>;
-  spec: Pick<ChatEngineSpec, 'ensureInitialSpec'>;
+  spec: Pick<ChatEngineSpec, 'beginSpecification'>;
   achievement: Pick<AchievementLoop, 'begin'>;
 }
 
@@ -34,7 +34,7 @@ export function followStages(
           prds.chooseEntry(projectId, threadId, 'start_prd');
         return prd.generatePrd(projectId, threadId);
       case 'spec':
-        return spec.ensureInitialSpec(projectId, threadId);
+        return spec.beginSpecification(thread);
       case 'assignment':
         return assignmentPartners.drafts.requestAssignmentDraft(
           projectId,

@@ -20,7 +20,7 @@ import { keyOf } from './chat-engine-spec-lifecycle.ts';
 import type { ChatEngineSpecLifecycle } from './chat-engine-spec-lifecycle.ts';
 import type { GeneratedSpecOutputError } from './generated-spec.ts';
 import type { SpecDelivery } from './spec-delivery.ts';
-import { specFromDocuments } from './spec-prompts.ts';
+import { NEXT_SPEC_VERSION, specFromDocuments } from './spec-prompts.ts';
 import type { RejectedSpec, SpecRejections } from './spec-rejections.ts';
 import type { PendingSpec } from './spec-requests.ts';
 import type { SpecServices } from './spec-services.ts';
@@ -68,6 +68,17 @@ export class ChatEngineSpec extends EngineUnit {
     const specified = `The approved specification: ${path}\n\n${partingRemarks(spec)}`;
     const later = await laterBrainstorm(this.#services, spec);
     return later ? `${specified}\n\n${later}` : specified;
+  }
+
+  /** What a run does that comes to the specification: one from before is reviewed, or followed by its next version. */
+  async beginSpecification({ projectId, id: threadId, settings = {} }: Thread): Promise<unknown> {
+    const written = this.#services.specs.getActive(projectId, threadId);
+    if (!written) return this.ensureInitialSpec(projectId, threadId);
+    if (written.status !== 'approved') return this.publishInitialSpecReady(written);
+    const later = await laterBrainstorm(this.#services, written);
+    const prompt = [NEXT_SPEC_VERSION, later].filter(Boolean).join('\n\n');
+    const presentation = { action: 'Revise the specification' };
+    return this.host.sendInternalPrompt(projectId, threadId, settings, prompt, { presentation });
   }
 
   /** The thread's specification, which is written first when there is none. */

@@ -24,6 +24,9 @@ export const SPEC_GENERATION_PROMPT = [
 export const specFromDocuments = (documents: string): string =>
   `Generate the engineering specification from the finalized documents that are named here. Read them first, and take in every open annotation and finalize note. Do not repeat questions of product discovery that they resolve.\n\n${documents}`;
 
+export const NEXT_SPEC_VERSION =
+  'The specification was approved, and the work has gone on since. Write its next version now: take in what was decided after the approval, and submit the complete document.';
+
 /** What the session reads beside the request itself. */
 export function specGenerationText(source: string, decisions: string, transcript: string, lessons: string): string {
   return [

@@ -7,6 +7,7 @@ import { BrainstormEngine } from '../brainstorm/brainstorm-engine.ts';
 import { testBrainstorm } from '../brainstorm/test-brainstorm.ts';
 import { FeatureFiles } from '../documents/feature-files.ts';
 import { handIn } from '../documents/test-hand-in.ts';
+import { followStages } from '../lifecycle/follow-stages.ts';
 import { SpecEngine } from './spec-engine.ts';
 import { startSpecs } from './start-specs.ts';
 import { resumePendingWork } from '../../chat/chat-engine/workflows/pending-workflows.ts';
@@ -202,6 +203,36 @@ test('a specification rests on the Brainstorm before it, with what its user stil
   });
   await brainstorms.finalize(P, T, later.id, 1);
   expect(await unit.implementationPrompt((await thread())!)).toContain(`${later.id}-v1-brainstorm.md`);
+});
+
+test('a run that comes to a specification from before has it reviewed, or its next version written', async () => {
+  const { chat, host, driver, specs, brainstorms, unit, reaches } = await start();
+  await using _chat = chat;
+  followStages(host, {} as never, { spec: unit } as never);
+  const { engineeringLifecycle: lifecycle } = host;
+  const begin = async () => {
+    lifecycle.start(P, T, 'spec');
+    await lifecycle.stageWaits.run(P, T, 'spec');
+  };
+  const { id } = await specs.createDraft(P, T, EXAMPLE_CONTENT, { source: 'markdown_import', actor: 'user' });
+  await begin();
+  expect(lifecycle.get(P, T)).toMatchObject({ humanGate: 'spec_approval' });
+  await specs.setReview(P, T, id, 1);
+  await specs.approve(P, T, id, 1);
+  lifecycle.approve(P, T, 'spec_approval');
+  expect(driver.prompts).toEqual([]);
+
+  brainstorms.chooseEntry(P, T, 'brainstorm');
+  const content = testBrainstorm('Discounts');
+  const provenance = { source: 'agent', actor: 'Sr. Engineer' } as const;
+  const later = await brainstorms.createDraft({ projectId: P, threadId: T, content, provenance });
+  await brainstorms.finalize(P, T, later.id, 1);
+  lifecycle.select(P, T, { stages: ['spec'] });
+  driver.play(answer(document));
+  await begin();
+  await soon(() => expect(specs.getActive(P, T)).toMatchObject({ id, version: 2, status: 'draft' }));
+  expect(driver.prompts[0]?.text).toContain(`${later.id}-v1-brainstorm.md`);
+  await reaches('spec');
 });
 
 test('the agent may ask in any words, and writes nothing unasked', async () => {
