@@ -1,6 +1,6 @@
 import { SIGNED_OFF_PLAN } from '../../../lib/assignment/assignment-error.ts';
 import { errorText } from '../../../lib/error-text.ts';
-import type { EngineeringLifecycleStage } from '../../../lib/types/planning/lifecycle.ts';
+import type { EngineeringLifecycleGate, EngineeringLifecycleStage } from '../../../lib/types/planning/lifecycle.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import { type UnknownRecord, validateBoundedString } from '../../../lib/validation.ts';
@@ -30,7 +30,7 @@ const MAX_INSTRUCTIONS = 20_000;
 interface Writers {
   brainstorm: Pick<ChatEngineBrainstorm, 'writeSessionReport'>;
   prd: Pick<ChatEnginePrd, 'generatePrd'>;
-  spec: Pick<ChatEngineSpec, 'ensureInitialSpec'>;
+  spec: Pick<ChatEngineSpec, 'ensureInitialSpec' | 'beginSpecification'>;
 }
 
 type Services = Pick<Planning, 'files' | 'brainstorms' | 'prds' | 'specs' | 'assignments' | 'assignmentPartners'>;
@@ -49,6 +49,8 @@ interface Wanted {
   turnId?: string | undefined;
   isWritten(): boolean;
   write(): Promise<unknown>;
+  /** Takes back what is kept for it: the next start would write it otherwise. */
+  giveUp?(): Promise<void>;
 }
 
 /** What the agent reads. */
@@ -74,16 +76,19 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     this.#host = host;
     this.#services = services;
     this.#writers = writers;
-    host.threadStopped.add((_projectId, threadId) => this.#wanted.delete(threadId));
+    host.threadStopped.add((_projectId, threadId) => this.#take(threadId)?.giveUp?.());
   }
 
   async begin(): Promise<undefined> {}
 
   async end({ projectId, threadId }: SessionRecord): Promise<boolean> {
-    const wanted = this.#wanted.get(threadId);
-    this.#wanted.delete(threadId);
+    const wanted = this.#take(threadId);
+    if (!wanted) return false;
     // The user may have given the stages up meanwhile, or have got the document in the talk.
-    if (!wanted || !this.#host.engineeringLifecycle.isActive(projectId, threadId) || wanted.isWritten()) return false;
+    if (!this.#host.engineeringLifecycle.isActive(projectId, threadId) || wanted.isWritten()) {
+      await wanted.giveUp?.();
+      return false;
+    }
     await this.#host.threadManager.setStatus(projectId, threadId, 'planning');
     // The thread shows how it fares.
     wanted
@@ -92,6 +97,12 @@ export class EngineeringArtifacts implements DocumentTurnKind {
         this.#host.log.dev('A document that an agent asked for was not written', { threadId, error: errorText(error) }),
       );
     return true;
+  }
+
+  #take(threadId: string): Wanted | undefined {
+    const wanted = this.#wanted.get(threadId);
+    this.#wanted.delete(threadId);
+    return wanted;
   }
 
   /** What it throws is what the agent tells the user. */
@@ -126,7 +137,9 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     const { projectId, id } = thread;
     const { brainstorms } = this.#services;
     const existing = brainstorms.getActive(projectId, id);
-    if (existing) return existingDocument('brainstorm', existing);
+    if (existing?.status === 'finalized')
+      throw new Error('The Brainstorm of this thread is final. Only the user can begin a new one, on its page.');
+    if (existing) return this.#reviewed('brainstorm', 'brainstorm_finalization', existing);
     if (brainstorms.ensureWorkflow(projectId, id).stage !== 'drafting')
       brainstorms.chooseEntry(projectId, id, 'brainstorm');
     return this.#afterTurn('brainstorm', thread, {
@@ -139,7 +152,9 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     const { projectId, id } = thread;
     const { prds } = this.#services;
     const existing = prds.getActive(projectId, id);
-    if (existing) return existingDocument('prd', existing);
+    if (existing?.status === 'finalized')
+      throw new Error('The PRD of this thread is final. The user can copy the thread to have another one.');
+    if (existing) return this.#reviewed('prd', 'prd_finalization', existing);
     const { stage } = prds.ensureWorkflow(projectId, id);
     if (stage === 'brainstorming')
       throw new Error('The user first has to finalize the Brainstorm that these requirements begin with.');
@@ -152,11 +167,23 @@ export class EngineeringArtifacts implements DocumentTurnKind {
 
   async #spec({ thread, settings, sessionId, instructions }: Asking): Promise<Outcome> {
     const { projectId, id } = thread;
-    const existing = this.#services.specs.getActive(projectId, id);
-    if (existing) return existingDocument('spec', existing);
+    const { specs } = this.#services;
+    const existing = specs.getActive(projectId, id);
+    if (existing?.status === 'approved')
+      return this.#afterTurn('spec', thread, {
+        isWritten: () => specs.getActive(projectId, id)?.version !== existing.version,
+        write: () => this.#writers.spec.beginSpecification(thread, instructions),
+      });
+    if (existing) return this.#reviewed('spec', 'spec_approval', existing);
+    const requests = this.#host.units['spec-lifecycle'];
+    const outcome = this.#afterTurn('spec', thread, {
+      isWritten: () => specs.getActive(projectId, id) !== null,
+      write: () => this.#writers.spec.ensureInitialSpec(projectId, id),
+      ...(instructions && { giveUp: async () => requests?.clearPendingInitialSpec(projectId, id) }),
+    });
     const { text, ...origin } = (await agreedDocuments(this.#services, thread)) ?? {};
     if (instructions)
-      await this.#host.units['spec-lifecycle']?.queuePendingInitialSpec({
+      await requests?.queuePendingInitialSpec({
         ...origin,
         projectId,
         threadId: id,
@@ -165,10 +192,7 @@ export class EngineeringArtifacts implements DocumentTurnKind {
         settings,
         skipSubmittedRead: true,
       });
-    return this.#afterTurn('spec', thread, {
-      isWritten: () => this.#services.specs.getActive(projectId, id) !== null,
-      write: () => this.#writers.spec.ensureInitialSpec(projectId, id),
-    });
+    return outcome;
   }
 
   async #assignment({ thread, settings, sessionId, instructions }: Asking, input: UnknownRecord): Promise<Outcome> {
@@ -242,13 +266,28 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     };
   }
 
+  /** A draft changes in the talk of its stage, which begins with the next message at the latest. */
+  #reviewed(
+    artifact: EngineeringOperation & EngineeringLifecycleStage,
+    gate: EngineeringLifecycleGate,
+    draft: { projectId: string; threadId: string; id: string; version: number },
+  ): Outcome {
+    this.#enterStage(draft.projectId, draft.threadId, artifact, gate);
+    return existingDocument(artifact, draft);
+  }
+
   /** Leaves a run alone that is at another stage. */
-  #enterStage(projectId: string, threadId: string, stage: EngineeringLifecycleStage): void {
+  #enterStage(
+    projectId: string,
+    threadId: string,
+    stage: EngineeringLifecycleStage,
+    draftGate?: EngineeringLifecycleGate,
+  ): void {
     const { engineeringLifecycle: lifecycle } = this.#host;
     const { selection, selectedStages, activeStage, humanGate } = lifecycle.ensure(projectId, threadId);
     if (activeStage || humanGate) return;
     lifecycle.select(projectId, threadId, { stages: [...(selection === 'none' ? [] : selectedStages), stage] });
-    lifecycle.start(projectId, threadId, stage);
+    lifecycle.start(projectId, threadId, stage, draftGate);
   }
 }
 

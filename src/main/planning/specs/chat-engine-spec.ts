@@ -71,12 +71,12 @@ export class ChatEngineSpec extends EngineUnit {
   }
 
   /** What a run does that comes to the specification: one from before is reviewed, or followed by its next version. */
-  async beginSpecification({ projectId, id: threadId, settings = {} }: Thread): Promise<unknown> {
+  async beginSpecification({ projectId, id: threadId, settings = {} }: Thread, wishes = ''): Promise<unknown> {
     const written = this.#services.specs.getActive(projectId, threadId);
     if (!written) return this.ensureInitialSpec(projectId, threadId);
     if (written.status !== 'approved') return this.publishInitialSpecReady(written);
     const later = await laterBrainstorm(this.#services, written);
-    const prompt = [NEXT_SPEC_VERSION, later].filter(Boolean).join('\n\n');
+    const prompt = [NEXT_SPEC_VERSION, later, wishes].filter(Boolean).join('\n\n');
     const presentation = { action: 'Revise the specification' };
     return this.host.sendInternalPrompt(projectId, threadId, settings, prompt, { presentation });
   }

@@ -1,12 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { EXAMPLE_CONTENT } from '../../../lib/planning/test-spec.ts';
 import type { ThreadStatus } from '../../../lib/types/thread.ts';
-import { answer, ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
+import { answer, ScriptedDriver, type TurnScript } from '../../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT as P, testEngine } from '../../chat/chat-engine/test-engine.ts';
 import { BrainstormEngine } from '../brainstorm/brainstorm-engine.ts';
 import { testBrainstorm } from '../brainstorm/test-brainstorm.ts';
 import { FeatureFiles } from '../documents/feature-files.ts';
 import { handIn } from '../documents/test-hand-in.ts';
+import { EngineeringArtifacts } from '../lifecycle/engineering-artifacts.ts';
 import { followStages } from '../lifecycle/follow-stages.ts';
 import { SpecEngine } from './spec-engine.ts';
 import { startSpecs } from './start-specs.ts';
@@ -232,6 +233,42 @@ test('a run that comes to a specification from before has it reviewed, or its ne
   await begin();
   await soon(() => expect(specs.getActive(P, T)).toMatchObject({ id, version: 2, status: 'draft' }));
   expect(driver.prompts[0]?.text).toContain(`${later.id}-v1-brainstorm.md`);
+  await reaches('spec');
+});
+
+test('an agent that is asked for a specification again has its next version written, unless its turn is stopped', async () => {
+  const { chat, host, driver, files, specs, brainstorms, unit, reaches, say } = await start();
+  await using _chat = chat;
+  const artifacts = new EngineeringArtifacts(
+    host,
+    { files, specs, brainstorms, prds: none } as never,
+    { spec: unit } as never,
+  );
+  host.state.documentTurnKinds.push(artifacts);
+  host.engineeringLifecycle.cancel(P, T);
+  const ask =
+    (instructions: string, then: TurnScript): TurnScript =>
+    async (turn) => {
+      turn.accept();
+      const context = { projectId: P, threadId: T, sessionId: turn.sessionId };
+      await artifacts.create('spec', { instructions }, context as never);
+      await then(turn);
+    };
+  driver.play(ask('Only the totals', () => host.abort(P, T)));
+  await say('Specify the export');
+  await reaches('interrupted');
+  // The next start would write it otherwise.
+  const request = `projects/${P}/threads/${T}/initial-spec.json`;
+  await soon(async () => expect(await host.storage.read(request)).toBeNull());
+
+  const { id } = await specs.createDraft(P, T, EXAMPLE_CONTENT, { source: 'agent', actor: 'Sr. Engineer' });
+  await specs.setReview(P, T, id, 1);
+  await specs.approve(P, T, id, 1);
+  host.engineeringLifecycle.cancel(P, T);
+  driver.play(ask('Also discounts', answer('It is being written.')), answer(document));
+  await say('Specify the next feature');
+  await soon(() => expect(specs.getActive(P, T)).toMatchObject({ id, version: 2, status: 'draft' }));
+  expect(driver.prompts.at(-1)?.text).toContain('Also discounts');
   await reaches('spec');
 });
 

@@ -31,6 +31,8 @@ export interface SpecUnits {
   };
   'spec-lifecycle'?: {
     queuePendingInitialSpec(request: SpecRequest): Promise<void>;
+    /** It is not wanted any more. */
+    clearPendingInitialSpec(projectId: string, threadId: string): Promise<void>;
     /** Undefined when nothing was asked for, or it failed; the thread says why. */
     runPendingInitialSpec(projectId: string, threadId: string): Promise<EngineeringSpec | undefined>;
     /** What the thread shows while its specification is written. */
