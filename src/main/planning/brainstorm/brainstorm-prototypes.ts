@@ -33,6 +33,8 @@ export interface WrittenPrototypes {
   plan: readonly (readonly PlannedPrototype[])[];
   declared: ReadonlyMap<string, DeclaredPrototype>;
   previews: PrototypePreviews;
+  /** Of one that can't be recorded. What this throws ends it all. */
+  onFailure: (prototypeId: string, error: unknown) => void;
 }
 
 /** The files that the planned prototypes begin with and lack, relative to the project. */
@@ -53,18 +55,30 @@ export async function finalizePrototypes(written: WrittenPrototypes): Promise<Pr
   const records: PrototypeArtifact[] = [];
   for (const batch of written.plan) {
     records.push(
-      ...(await Promise.all(
-        batch.map(({ id, fidelity }) => finalize(written, id, `${fidelity === 'lofi' ? 'LoFi' : 'HiFi'} ${id}`)),
-      )),
+      ...(
+        await Promise.all(
+          batch.map(({ id, fidelity }) => finalize(written, id, `${fidelity === 'lofi' ? 'LoFi' : 'HiFi'} ${id}`)),
+        )
+      ).flat(),
     );
   }
   const planned = new Set(written.plan.flat().map(({ id }) => id));
   for (const id of await prototypeFolders(written))
-    if (!planned.has(id)) records.push(await finalize(written, id, `Prototype ${id}`));
+    if (!planned.has(id)) records.push(...(await finalize(written, id, `Prototype ${id}`)));
   return records;
 }
 
-async function finalize(written: WrittenPrototypes, id: string, name: string): Promise<PrototypeArtifact> {
+/** Its record, if it could be made. */
+async function finalize(written: WrittenPrototypes, id: string, name: string): Promise<PrototypeArtifact[]> {
+  try {
+    return [await record(written, id, name)];
+  } catch (error) {
+    written.onFailure(id, error);
+    return [];
+  }
+}
+
+async function record(written: WrittenPrototypes, id: string, name: string): Promise<PrototypeArtifact> {
   const { projectRoot, featureSlug, declared, previews } = written;
   const { title = name, parentPrototypeId } = declared.get(id) ?? {};
   const artifact = await finalizePrototypeArtifact({

@@ -122,6 +122,17 @@ test('an approved interview becomes the next version, once and only by the user'
   expect(research?.text).toContain('prototypes/L1/index.html (a LoFi sketch)');
   expect(mend?.text).toMatch(/diagnostic: Not written yet: \S+\/L1\/index\.html\n/);
   expect(app.previews.size).toBe(1);
+
+  // One that can't be recorded costs neither the document nor the others.
+  await mkdir(join(host.storage.root, 'tdl', `${files.place(P, T).slug}-l3`), { recursive: true });
+  await writeFile(join(folder, 'L3/index.html'), '<h1>Phones</h1>');
+  driver.play(interview(3, 'Also on watches.'), written('Lists on watches'));
+  await host.sendPrompt(P, T, settings, 'And watches?');
+  await reply(CREATE_DOCUMENT_ANSWER);
+  await ready(3);
+  expect(brainstorms.getActive(P, T)?.content.prototypes).toMatchObject([{ id: 'L1' }]);
+  const told = expect.stringMatching(/^The Brainstorm has no prototype L3\. Prototype preview path already exists/);
+  expect(events).toContainEqual(expect.objectContaining({ message: told }));
 });
 
 test('an agent that asks for the document without notes is sent to save them, and nobody else is asked', async () => {

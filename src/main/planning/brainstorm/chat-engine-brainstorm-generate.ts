@@ -43,8 +43,8 @@ export interface BrainstormGenerationOptions {
   /** Tells the windows that a version is on its way. Off where the caller does so itself. */
   announceProgress?: boolean;
   prototypes?: PrototypeRequest | undefined;
-  /** Lets a harness that may write nothing go on without the prototypes. Called with the reason. */
-  onPrototypesSkipped?: (reason: string) => void;
+  /** Lets a version be written without prototypes that nobody can make or record. Told why, and that it has "no prototypes". */
+  onPrototypesSkipped?: (reason: string, missing: string) => void;
 }
 
 export interface BrainstormGenerateServices {
@@ -171,26 +171,23 @@ export class ChatEngineBrainstormGenerate extends EngineUnit {
   async #finish(generation: Generation, { content, declared }: GeneratedBrainstorm): Promise<BrainstormContent> {
     const { projectId, threadId, place, plan, mayWrite, options } = generation;
     const { title, summary, sections } = content;
-    if (mayWrite) {
-      const prototypes = await finalizePrototypes({
-        projectRoot: place.project.path,
-        featureSlug: place.slug,
-        plan,
-        declared,
-        previews: this.#services.previews,
-      });
-      return { title, summary, sections, ...(prototypes.length > 0 && { prototypes }) };
-    }
-    if (plan.length > 0) {
-      if (!options.onPrototypesSkipped) throw new Error(NO_SCOPED_WRITES);
-      this.host.log.error('Skipping brainstorm prototype generation', {
-        projectId,
-        threadId,
-        reason: NO_SCOPED_WRITES,
-      });
-      options.onPrototypesSkipped(NO_SCOPED_WRITES);
-    }
-    return { title, summary, sections };
+    const skip = (reason: string, missing: string): void => {
+      if (!options.onPrototypesSkipped) throw new Error(reason);
+      this.host.log.error('Skipping brainstorm prototype generation', { projectId, threadId, reason });
+      options.onPrototypesSkipped(reason, missing);
+    };
+    const prototypes = await finalizePrototypes({
+      projectRoot: place.project.path,
+      featureSlug: place.slug,
+      // Whoever may write nothing keeps those of earlier versions.
+      plan: mayWrite ? plan : [],
+      declared,
+      previews: this.#services.previews,
+      onFailure: (id, error) => skip(errorText(error), `no prototype ${id}`),
+    });
+    if (!mayWrite && plan.length > 0)
+      skip(NO_SCOPED_WRITES, prototypes.length > 0 ? 'no new prototypes' : 'no prototypes');
+    return { title, summary, sections, ...(prototypes.length > 0 && { prototypes }) };
   }
 }
 

@@ -328,10 +328,10 @@ export class ChatEngineBrainstorm extends EngineUnit {
     const saved = await notes.read(await review.brainstormAlignmentRound(projectId, threadId));
     return {
       prototypes: saved === null ? undefined : requestedPrototypes(saved),
-      onPrototypesSkipped: (message) =>
+      onPrototypesSkipped: (reason, missing) =>
         new AppToasts(this.host.state.windows).broadcastAppToast({
           type: 'info',
-          message: `The Brainstorm has no prototypes. ${message}.`,
+          message: `The Brainstorm has ${missing}. ${reason}.`,
           action: { label: 'Open', projectId, threadId },
         }),
     };
