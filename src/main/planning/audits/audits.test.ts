@@ -129,6 +129,25 @@ test('a document that an agent asked for is written also when its turn breaks of
   expect(ensureInitialSpec).toHaveBeenCalledTimes(2);
 });
 
+test('a thread whose document cannot even be begun says so', async () => {
+  const driver = new ScriptedDriver();
+  await using app = await testAudits(driver);
+  const ensureInitialSpec = () => Promise.reject(new Error('Send an initial engineering request'));
+  const services = { ...app.services, prds: { getActive: () => null } };
+  const artifacts = new EngineeringArtifacts(app.host, services as never, { spec: { ensureInitialSpec } } as never);
+  app.host.state.documentTurnKinds.push(artifacts);
+  const [projectId, threadId] = HERE;
+  driver.play(async (turn) => {
+    turn.accept();
+    await artifacts.create('spec', {}, { projectId, threadId, sessionId: turn.sessionId } as never);
+    answer('It is being written.')(turn);
+  });
+  await app.host.sendPrompt(...HERE, SETTINGS, 'Specify it');
+  await soon(async () =>
+    expect(await app.thread()).toMatchObject({ status: 'failed', lastError: expect.stringContaining('initial') }),
+  );
+});
+
 test('work is also judged by what its user has said since they approved the specification', async () => {
   const driver = new ScriptedDriver();
   await using app = await testAudits(driver);

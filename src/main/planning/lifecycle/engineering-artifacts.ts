@@ -7,6 +7,7 @@ import { type UnknownRecord, validateBoundedString } from '../../../lib/validati
 import { isOrchestrationChildThread } from '../../../lib/workspace/thread-roles.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { notAvailable } from '../../chat/chat-engine/not-available.ts';
+import { inBackground } from '../../chat/chat-engine/turns/turn-signals.ts';
 import type { DocumentTurnKind } from '../../chat/chat-engine/workflows/document-turns.ts';
 import type {
   EngineeringOperation,
@@ -91,12 +92,19 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     }
     await this.#host.threadManager.setStatus(projectId, threadId, 'planning');
     // The thread shows how it fares.
-    wanted
-      .write()
-      .catch((error: unknown) =>
-        this.#host.log.dev('A document that an agent asked for was not written', { threadId, error: errorText(error) }),
-      );
+    inBackground(this.#host, 'The failure of a document was not told', async () => {
+      await wanted.write().catch((error: unknown) => this.#tellFailure(projectId, threadId, errorText(error)));
+    });
     return true;
+  }
+
+  /** Whoever had begun to write has told it. */
+  async #tellFailure(projectId: string, threadId: string, error: string): Promise<void> {
+    const { threadManager, engineeringLifecycle: lifecycle, log } = this.#host;
+    log.dev('A document that an agent asked for was not written', { threadId, error });
+    if (threadManager.findThread(threadId)?.status !== 'planning') return;
+    lifecycle.fail(projectId, threadId, error);
+    await threadManager.setStatus(projectId, threadId, 'failed', { read: false, error });
   }
 
   #take(threadId: string): Wanted | undefined {
