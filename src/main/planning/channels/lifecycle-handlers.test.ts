@@ -114,9 +114,13 @@ test('cancelling stops what runs, and needs a confirmation', async () => {
   await invoke('start', 't', null);
   // Its Achievement would have the end of the next turn audited.
   await threadManager.updateSettings('p', 't', { modelId: 'own', loopMode: true });
+  await threadManager.updateThread('p', 't', { achievementGoal: 'Build the export' });
   await invoke('cancel', 't', true);
   expect(stopTurn).toHaveBeenCalledExactlyOnceWith('p', 't');
-  expect((await threadManager.getThread('p', 't'))?.settings).toEqual({ modelId: 'own', loopMode: false });
+  const { settings, achievementGoal } = (await threadManager.getThread('p', 't')) ?? {};
+  expect(settings).toEqual({ modelId: 'own', loopMode: false });
+  // The next one would be judged by it.
+  expect(achievementGoal).toBeUndefined();
 });
 
 test('a sibling gets the stages of its source, and helpers pass nothing on', async () => {

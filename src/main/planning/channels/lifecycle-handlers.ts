@@ -125,8 +125,9 @@ export function registerEngineeringLifecycleHandlers(context: LifecycleHandlerCo
     const before = lifecycle.get(projectId, threadId);
     const cancelled = lifecycle.cancel(projectId, threadId);
     // An Achievement would go on with the end of the next turn.
-    const settings = (await threadManager.getThread(projectId, threadId))?.settings;
+    const { settings, achievementGoal } = (await threadManager.getThread(projectId, threadId)) ?? {};
     if (settings?.loopMode) await threadManager.updateSettings(projectId, threadId, { ...settings, loopMode: false });
+    if (achievementGoal) await threadManager.updateThread(projectId, threadId, { achievementGoal: null });
     if (before && (before.activeStage || before.humanGate || before.selection !== 'none'))
       await stopTurn(projectId, threadId);
     return cancelled;
