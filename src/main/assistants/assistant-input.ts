@@ -15,7 +15,13 @@ import {
   IMPACT_BRACKETS,
   TIMELINESS_BRACKETS,
 } from '../../lib/types/assistant.ts';
-import { isRecord, requireString, type UnknownRecord, validateEntityId } from '../../lib/validation.ts';
+import {
+  isRecord,
+  requireString,
+  type UnknownRecord,
+  validateBoundedString,
+  validateEntityId,
+} from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import { sanitizeCustomSvg } from '../../lib/workspace/custom-svg.ts';
 import { clearable, optional } from '../ipc/validation/fields.ts';
@@ -175,8 +181,14 @@ function sanitizeDelivery(value: unknown): AssistantDelivery | null {
   const delivery = recordOrNull(value, 'Assistant delivery');
   if (!delivery) return null;
   const channel = oneOf(delivery['channel'], DELIVERY_CHANNELS, 'Assistant delivery channel');
-  const cut = (text: unknown, length: number) => (typeof text === 'string' ? text.trim().slice(0, length) : undefined);
-  return deliveryOf(channel, cut(delivery['target'], MAX_DELIVERY_TARGET), cut(delivery['note'], MAX_DELIVERY_NOTE));
+  // Half an address leads nowhere.
+  const whole = (label: string, text: unknown, length: number) =>
+    typeof text === 'string' ? validateBoundedString(text, label, 0, length) : undefined;
+  return deliveryOf(
+    channel,
+    whole('Delivery address', delivery['target'], MAX_DELIVERY_TARGET),
+    whole('Delivery note', delivery['note'], MAX_DELIVERY_NOTE),
+  );
 }
 
 function sanitizePriority(value: unknown): AssistantPriority | null {

@@ -190,6 +190,7 @@ test('what pages send is cut to what an assistant can hold', () => {
     [{ schedule: { cadence: 'yearly' } }, 'Schedule cadence is invalid'],
     [{ icon: '../../reroruv.db' }, 'Assistant icon must be a file name'],
     [{ delivery: { channel: 'pigeon' } }, 'Assistant delivery channel is invalid'],
+    [{ delivery: { channel: 'webhook', target: `https://a.example/${'x'.repeat(500)}` } }, 'Delivery address'],
     [{ knowledge: 1 }, 'Assistant knowledge must be a string'],
     [{ knowledge: 'x'.repeat(500_001) }, 'Instructions take at most 500000 characters'],
   ] as const)
