@@ -15,6 +15,8 @@ export function FeedbackDialog() {
   const { text } = form;
   const { thread, report } = asked;
   const notes = report.annotations.filter(({ status }) => status === 'open').length;
+  // By the loop of an Achievement, or by whoever leads an Assignment.
+  const goesOn = thread.settings?.loopMode || thread.achievementRole === 'coordinator' || report.assignmentId;
   return (
     <FormDialog
       title="Send the work back?"
@@ -26,7 +28,7 @@ export function FeedbackDialog() {
     >
       <p className="why">
         The Sr. Engineer gets the report{notes > 0 && ` with ${count(notes, 'note')} of yours`}, has the findings
-        mended, and the work is audited again.
+        mended, and {goesOn ? 'the work is audited again' : 'you are offered another audit'}.
       </p>
       <TextBlock
         label="What else it should know"
