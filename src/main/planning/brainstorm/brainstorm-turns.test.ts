@@ -126,10 +126,20 @@ test('an approved interview becomes the next version, once and only by the user'
   // One that can't be recorded costs neither the document nor the others.
   await mkdir(join(host.storage.root, 'tdl', `${files.place(P, T).slug}-l3`), { recursive: true });
   await writeFile(join(folder, 'L3/index.html'), '<h1>Phones</h1>');
-  driver.play(interview(3, 'Also on watches.'), written('Lists on watches'));
+  const { id = '' } = brainstorms.getActive(P, T) ?? {};
+  driver.play(
+    interview(3, 'Also on watches.'),
+    async (turn) => {
+      // The user had begun to write there before, and saves it now.
+      await brainstorms.saveDraft(P, T, id, 2, { ...testBrainstorm('Lists'), summary: 'Mine' });
+      return written('Lists on watches')(turn);
+    },
+    written('Lists on watches'),
+  );
   await host.sendPrompt(P, T, settings, 'And watches?');
   await reply(CREATE_DOCUMENT_ANSWER);
   await ready(3);
+  expect(driver.prompts.at(-1)?.text).toContain('"summary":"Mine"');
   expect(brainstorms.getActive(P, T)?.content.prototypes).toMatchObject([{ id: 'L1' }]);
   const told = expect.stringMatching(/^The Brainstorm has no prototype L3\. Prototype preview path already exists/);
   expect(events).toContainEqual(expect.objectContaining({ message: told }));

@@ -27,6 +27,7 @@ import { brainstormRepairInstruction } from '../../chat/chat-engine/pure/documen
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
 import type { FeatureFiles, FeaturePlace } from '../documents/feature-files.ts';
+import type { withUsersChanges } from '../documents/revisions.ts';
 import { generateDocument } from '../generation/generate-document.ts';
 import { GenerationSession } from '../generation/generation-session.ts';
 import type { GeneratedOutput, GenerationPrompt } from '../generation/generation-session.ts';
@@ -45,6 +46,8 @@ export interface BrainstormGenerationOptions {
   prototypes?: PrototypeRequest | undefined;
   /** Lets a version be written without prototypes that nobody can make or record. Told why, and that it has "no prototypes". */
   onPrototypesSkipped?: (reason: string, missing: string) => void;
+  /** Fails once its user has changed the version before, which the agent is told of. */
+  revise?: ReturnType<typeof withUsersChanges>;
 }
 
 export interface BrainstormGenerateServices {
@@ -141,13 +144,15 @@ export class ChatEngineBrainstormGenerate extends EngineUnit {
       const record = this.host.sessionRegistry.get(session.sessionId);
       if (record && generation.mayWrite) record.writableFolders = folders;
       const assets = prototypeCdnInstruction(prototypeCdnPolicyFromConfig(await this.host.storage.getConfig()));
+      let attempts = 0;
       const generated = await generateDocument(session, {
         prompt: {
           ...promptOf(driver, generation),
           text: [source, prototypeRequest(generation, assets)].filter(Boolean).join('\n\n'),
         },
         attempts: ATTEMPTS,
-        read: (output) => readWritten(generation, output),
+        onAttempt: (attempt) => void (attempts = attempt),
+        read: (output) => readWritten(generation, output, attempts === ATTEMPTS),
         repair: async (error, rejected) =>
           brainstormRepairInstruction(
             await prepareRejectedBrainstormRepair(this.host, files, {
@@ -231,19 +236,25 @@ function prototypeRequest({ plan, place, mayWrite }: Generation, assets: string)
   return `Write these prototypes, each complete in its own folder, and name them under "prototypes" of the report:\n${wanted.map((path) => `- ${path}`).join('\n')}\n${assets}`;
 }
 
-/** The report, once the prototypes that it goes with are there. */
+/** The report, once the prototypes that it goes with are there, and its agent knows all that the user has written. */
 async function readWritten(
-  { place, plan, mayWrite }: Generation,
+  { place, plan, mayWrite, options }: Generation,
   output: GeneratedOutput,
+  isLast: boolean,
 ): Promise<GeneratedBrainstorm> {
+  const refusal = (reason: string) =>
+    new GeneratedBrainstormOutputError(reason, output.text || JSON.stringify(output.value, null, 2));
   const report = readBrainstorm(output);
   const files = { projectRoot: place.project.path, featureSlug: place.slug, plan };
   const unwritten = mayWrite ? await unwrittenPrototypes(files) : [];
-  if (unwritten.length > 0)
-    throw new GeneratedBrainstormOutputError(
-      `Not written yet: ${unwritten.join(', ')}`,
-      output.text || JSON.stringify(output.value, null, 2),
-    );
+  if (unwritten.length > 0) throw refusal(`Not written yet: ${unwritten.join(', ')}`);
+  // What comes in at the last attempt stays in the version before.
+  if (!isLast)
+    await options
+      .revise?.(async () => undefined)
+      .catch((error: unknown) => {
+        throw refusal(errorText(error));
+      });
   return report;
 }
 

@@ -12,6 +12,7 @@ import { AppToasts } from '../../system/app-toasts.ts';
 import { partingRemarks } from '../documents/annotations.ts';
 import { agentAuthor, brainstormInput } from '../documents/authorship.ts';
 import type { FeatureFiles } from '../documents/feature-files.ts';
+import { withUsersChanges } from '../documents/revisions.ts';
 import type { ChatEnginePrd } from '../prd/chat-engine-prd.ts';
 import type { PrdEngine } from '../prd/prd-engine.ts';
 import type { BrainstormAlignmentNotes } from './alignment-notes.ts';
@@ -309,7 +310,10 @@ export class ChatEngineBrainstorm extends EngineUnit {
       threadId,
       settings,
       `${REVISION_OPENING} v${active.version} as its next version. Take in every open annotation and what was agreed since.`,
-      await this.#requestedPrototypes(projectId, threadId),
+      {
+        ...(await this.#requestedPrototypes(projectId, threadId)),
+        revise: withUsersChanges(() => engine.getActive(projectId, threadId)),
+      },
     );
     const document = await engine.createVersion({
       projectId,
