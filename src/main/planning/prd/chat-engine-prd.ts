@@ -321,7 +321,9 @@ function submissionOf({ structuredOutput, parts }: AgentMessage): unknown {
   const text = parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n');
   try {
     const value = parseGeneratedJson(text, INVALID_JSON);
-    return isRecord(value) && ('title' in value || 'sections' in value) ? value : undefined;
+    if (!isRecord(value)) return undefined;
+    // Much has a title that is quoted in a sentence.
+    return 'sections' in value || ('title' in value && text.trimStart().startsWith('{')) ? value : undefined;
   } catch (error) {
     if (error instanceof GeneratedJsonParseError) return undefined;
     throw error;

@@ -61,9 +61,11 @@ test('the talk of the PRD stage goes on until a document comes of it, and later 
   expect(prds.getActive(P, T)).toMatchObject({ version: 2, content: { title: 'Shared lists' } });
   expect(chat.events).toContainEqual(expect.objectContaining({ type: 'prd.ready', version: 2 }));
 
-  driver.play(answer('Today it reads {"port": 8080}. Shall that stay?'));
-  await say('What of the port?');
-  expect(await thread()).not.toMatchObject({ status: 'failed' });
+  for (const quoted of ['{"port": 8080}', '{"title": "Milk"}']) {
+    driver.play(answer(`Today it reads ${quoted}. Shall that stay?`));
+    await say('What does it read?');
+    expect(await thread()).not.toMatchObject({ status: 'failed' });
+  }
 
   driver.play(answer('{"title":"Half"}'));
   await say('And shorter.');
