@@ -1,9 +1,11 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { requireString, requireVersion, validateEntityId } from '../../../lib/validation.ts';
+import { isUnderWay } from '../../../lib/workspace/thread-status.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import type { Core } from '../../core/core.ts';
 import { threadIds } from '../../ipc/validation/fields.ts';
+import type { ThreadManager } from '../../threads/thread-manager.ts';
 
 /** What the channels of every kind of document are served with. */
 export interface DocumentChannels {
@@ -77,6 +79,17 @@ export function fileHandlers<Shown extends unknown[]>(
     },
     revealInFiles: (_event: unknown, ...shown: Shown): Promise<string> => write(...shown),
   };
+}
+
+/** What comes of an approved document is the user's next decision, also where no run has led to it. */
+export async function awaitDecision(
+  threads: Pick<ThreadManager, 'getThread' | 'setStatus'>,
+  { projectId, threadId }: { projectId: string; threadId: string },
+): Promise<void> {
+  const thread = await threads.getThread(projectId, threadId);
+  // Its workers, or others that it set to work, go on.
+  if (!thread || thread.waitsFor || thread.status === 'spec' || isUnderWay(thread.status)) return;
+  await threads.setStatus(projectId, threadId, 'spec', { read: true });
 }
 
 /** Answers the path. */

@@ -260,6 +260,8 @@ test('a specification takes in what is remembered and what the user picks, and i
   await invoke('spec:setReview', ...THREAD, draft.id, 2);
   await invoke('spec:approve', ...THREAD, draft.id, 2);
   expect(approved).toHaveBeenCalledExactlyOnceWith(...THREAD);
+  // Pages ask then what comes of it.
+  expect(await threads.getThread(...THREAD)).toMatchObject({ status: 'spec' });
 
   expect(await invoke('spec:exportMarkdown', { ...second, content: { ...EXAMPLE_CONTENT, problem: 'Edited' } })).toBe(
     exported,

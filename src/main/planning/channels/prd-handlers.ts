@@ -1,20 +1,22 @@
 import { exportPrdMarkdown, parseGeneratedPrdContent } from '../../../lib/planning/prd-content.ts';
 import { PRD_ENTRY_CHOICES } from '../../../lib/types/planning/prd.ts';
 import { threadIds } from '../../ipc/validation/fields.ts';
+import type { ThreadManager } from '../../threads/thread-manager.ts';
 import type { ChatEnginePrd } from '../prd/chat-engine-prd.ts';
 import type { PrdEngine } from '../prd/prd-engine.ts';
-import { type DocumentChannels, fileHandlers, versionHandlers } from './document-channels.ts';
+import { awaitDecision, type DocumentChannels, fileHandlers, versionHandlers } from './document-channels.ts';
 import { oneOf, validatePrdAnnotationInput, validatePrdProvenance } from './document-input.ts';
 
 interface PrdChannels extends DocumentChannels {
   prds: PrdEngine;
+  threadManager: Pick<ThreadManager, 'getThread' | 'setStatus'>;
   /** What runs in the conversation. */
   turns: Pick<ChatEnginePrd, 'choosePrdEntry'>;
   /** The user is content with the document, so its stage is done. */
   approved: (projectId: string, threadId: string) => void;
 }
 
-export function registerPrdHandlers({ ipc, prds, turns, approved, openInEditor }: PrdChannels): void {
+export function registerPrdHandlers({ ipc, prds, threadManager, turns, approved, openInEditor }: PrdChannels): void {
   const { documentRef, versionRef, ...versions } = versionHandlers(prds, 'PRD', 'PRD annotation body');
 
   ipc.handle('prd:ensureWorkflow', (_event, ...thread) => prds.ensureWorkflow(...threadIds(...thread)));
@@ -54,6 +56,7 @@ export function registerPrdHandlers({ ipc, prds, turns, approved, openInEditor }
   ipc.handle('prd:resolveAnnotation', versions.resolveAnnotation);
   ipc.handle('prd:finalize', async (_event, project, thread, id, version) => {
     const document = await prds.finalize(...versionRef(project, thread, id, version));
+    await awaitDecision(threadManager, document);
     approved(document.projectId, document.threadId);
     return document;
   });

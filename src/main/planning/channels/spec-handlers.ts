@@ -17,6 +17,7 @@ import { threadIds } from '../../ipc/validation/fields.ts';
 import type { SpecContextService } from '../specs/spec-context-service.ts';
 import type { SpecEngine } from '../specs/spec-engine.ts';
 import {
+  awaitDecision,
   type DocumentChannels,
   fileHandlers,
   versionHandlers,
@@ -39,7 +40,7 @@ interface SpecChannels
     Pick<Core, 'waitForThreadReady' | 'projectFilesService' | 'privilegedIpc' | 'projectManager'> {
   shell: Pick<Core['shell'], 'dialogs' | 'windows'>;
   specs: SpecEngine;
-  threadManager: Pick<ThreadManager, 'dismissSpecReview'>;
+  threadManager: Pick<ThreadManager, 'dismissSpecReview' | 'getThread' | 'setStatus'>;
   contextFiles: Pick<SpecContextService, 'capture' | 'promptAttachments'>;
   /** What is remembered for the thread and its model now. */
   memories: (projectId: string, threadId: string) => Promise<SpecContextReference[]>;
@@ -88,6 +89,7 @@ export function registerSpecificationHandlers(channels: SpecChannels): void {
   ipc.handle('spec:setReview', (_event, ...address) => specs.setReview(...ref(...address)));
   ipc.handle('spec:approve', async (_event, ...address) => {
     const spec = await specs.approve(...ref(...address));
+    await awaitDecision(threadManager, spec);
     approved(spec.projectId, spec.threadId);
     return spec;
   });
