@@ -45,7 +45,7 @@ export function StagesPick({ thread }: { thread: Thread }) {
   };
   const isElsewhere = isRemoteVantleId(thread.settings?.vantleId);
   const why = thread.independentAudit
-    ? 'Locked while this thread is audited. Copy it to use stages.'
+    ? 'A thread that was audited has no stages. Copy it to use them.'
     : isUnderWay
       ? 'Under way. End them to choose others.'
       : isElsewhere
