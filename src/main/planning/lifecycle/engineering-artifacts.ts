@@ -52,6 +52,8 @@ interface Wanted {
   write(): Promise<unknown>;
   /** Takes back what is kept for it: the next start would write it otherwise. */
   giveUp?(): Promise<void>;
+  /** Takes back the stage that began with it. Absent where one was under way. */
+  leaveStage?: (() => void) | undefined;
 }
 
 /** What the agent reads. */
@@ -77,7 +79,12 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     this.#host = host;
     this.#services = services;
     this.#writers = writers;
-    host.threadStopped.add((_projectId, threadId) => this.#take(threadId)?.giveUp?.());
+    // The user's next words may be about something else.
+    host.threadStopped.add((_projectId, threadId) => {
+      const wanted = this.#take(threadId);
+      wanted?.leaveStage?.();
+      return wanted?.giveUp?.();
+    });
   }
 
   async begin(): Promise<undefined> {}
@@ -266,8 +273,8 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     const earlier = this.#wanted.get(id);
     if (earlier && earlier.turnId === turnId)
       throw new Error('This turn has asked for a document already. One is written at a time.');
-    this.#enterStage(projectId, id, artifact);
-    this.#wanted.set(id, { ...wanted, turnId });
+    const leaveStage = this.#enterStage(projectId, id, artifact);
+    this.#wanted.set(id, { ...wanted, turnId, leaveStage });
     return {
       artifact,
       next: 'It is written as soon as your turn ends, and the user reviews it then. End your turn now and write no such document yourself.',
@@ -284,18 +291,23 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     return existingDocument(artifact, draft);
   }
 
-  /** Leaves a run alone that is at another stage. */
+  /** Leaves a run alone that is at another stage. Answers the way back out of one that began. */
   #enterStage(
     projectId: string,
     threadId: string,
     stage: EngineeringLifecycleStage,
     draftGate?: EngineeringLifecycleGate,
-  ): void {
+  ): (() => void) | undefined {
     const { engineeringLifecycle: lifecycle } = this.#host;
     const { selection, selectedStages, activeStage, humanGate } = lifecycle.ensure(projectId, threadId);
-    if (activeStage || humanGate) return;
-    lifecycle.select(projectId, threadId, { stages: [...(selection === 'none' ? [] : selectedStages), stage] });
+    if (activeStage || humanGate) return undefined;
+    const chosen = selection === 'none' ? [] : selectedStages;
+    lifecycle.select(projectId, threadId, { stages: [...chosen, stage] });
     lifecycle.start(projectId, threadId, stage, draftGate);
+    return () => {
+      lifecycle.cancel(projectId, threadId);
+      lifecycle.select(projectId, threadId, { stages: chosen });
+    };
   }
 }
 

@@ -260,6 +260,8 @@ test('an agent that is asked for a specification again has its next version writ
   // The next start would write it otherwise.
   const request = `projects/${P}/threads/${T}/initial-spec.json`;
   await soon(async () => expect(await host.storage.read(request)).toBeNull());
+  // Nor is the next turn one that specifies.
+  expect(host.engineeringLifecycle.isActive(P, T)).toBe(false);
 
   const { id } = await specs.createDraft(P, T, EXAMPLE_CONTENT, { source: 'agent', actor: 'Sr. Engineer' });
   await specs.setReview(P, T, id, 1);
