@@ -67,3 +67,21 @@ test('an older Node.js leaves every script to the pinned one', () => {
     expect({ name, stdout, stderr }).toEqual({ name, stdout: 'ran\n', stderr: '' });
   }
 });
+
+test.runIf(process.platform === 'linux')('an installation that was cut off holds up no later one', () => {
+  using folder = mkdtempDisposableSync(join(tmpdir(), 'reroruv-setup-'));
+  const write = (path: string, text: string) => writeFileSync(join(folder.path, path), text);
+  for (const each of ['scripts', 'runtime', 'node_modules']) mkdirSync(join(folder.path, each));
+  copyFileSync(join(root, 'scripts/setup.js'), join(folder.path, 'scripts/setup.js'));
+  write('package.json', '{ "type": "module" }');
+  write('runtime/package-lock.json', '{}');
+  write('npm.cjs', 'process.exit(1);');
+  // Its number has gone to another process since.
+  write('.installing', `${process.pid} 1`);
+  const { stdout } = spawnSync(
+    process.execPath,
+    ['--input-type=module', '--eval', "import { setUp } from './scripts/setup.js'; setUp({ all: false });"],
+    { cwd: folder.path, env: { ...process.env, npm_execpath: 'npm.cjs' }, encoding: 'utf8', timeout: 20_000 },
+  );
+  expect(stdout).toContain('Installing packages (runtime)');
+});
