@@ -101,9 +101,10 @@ test('an installed version loads the next over a broken line, waits for an agent
   await expect.poll(() => field.inputValue()).toBe(words);
   const ended = once(old, 'exit');
   old.kill('SIGTERM');
+  // Nobody waits until it has ended.
+  machine.start();
   await ended;
   expect(holdsNewVersion(machine)).toBe(true);
-  machine.start();
   const renewed = await machine.window();
   await expect.poll(() => statusIn(renewed)).toMatchObject({ currentVersion: NEW, state: 'idle' });
   await renewed.getByRole('button', { name: 'How do invoices round?' }).click();

@@ -37,8 +37,11 @@ export interface App {
   /** True for the first process on this profile; otherwise `launch` was handed to that process. */
   requestSingleInstanceLock(launch: Launch): Promise<boolean>;
   onSecondInstance(listener: (launch: Launch) => void): Unsubscribe;
-  /** Runs where nobody sees this process and somebody with a display starts the program: ends it, or answers false. */
-  makeWayBy(end: () => boolean): void;
+  /**
+   * Runs when somebody starts the program once more, with whether they can't see this process: ends it, or answers false. The other
+   * one waits for its end.
+   */
+  makeWayBy(end: (isUnseen: boolean) => boolean): void;
   /** Name and version of what draws the windows; undefined while nothing does. */
   engineVersion(): Promise<string | undefined>;
   /** Raised by every `quit()`, before any window is asked to close. */

@@ -60,7 +60,7 @@ export class ShellApp implements App {
     return this.#options.instance.request(launch);
   }
 
-  makeWayBy(end: () => boolean): void {
+  makeWayBy(end: (isUnseen: boolean) => boolean): void {
     this.#options.instance.makeWay = end;
   }
 

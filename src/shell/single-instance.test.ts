@@ -54,6 +54,16 @@ test('a process that nobody sees makes way for one with a display, or says how t
   seen.release();
 });
 
+test('a launch while the first process ends takes its place', async () => {
+  const ending = new SingleInstance(join(folder, 'ending'));
+  const next = new SingleInstance(join(folder, 'ending'));
+  const launch = { argv: [], cwd: '/', hasDisplay: true };
+  await ending.request(launch);
+  ending.makeWay = () => Boolean(setTimeout(() => ending.release()));
+  expect(await next.request(launch)).toBe(true);
+  next.release();
+});
+
 test('a launch in another session of its user reaches the window there, and says where that is', async () => {
   const first = new SingleInstance(join(folder, 'desk'), [':0', 'wayland-0']);
   await first.request({ argv: [], cwd: '/', hasDisplay: true });

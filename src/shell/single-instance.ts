@@ -13,8 +13,8 @@ import { Signal } from './signal.ts';
 const BUSY = 5;
 /** The first process may hold the lock and not listen yet. */
 const ANSWER_TIME = 5_000;
-/** An orderly end stops agents and writes the browser's storage. */
-const END_TIME = 25_000;
+/** An orderly end stops agents and writes the browser's storage. One that takes longer is cut off. */
+const END_TIME = 30_000;
 const MAX_LAUNCH = 1024 * 1024;
 /** The system's limit for the address of a socket, less its final zero. */
 const MAX_SOCKET_PATH = 107;
@@ -26,6 +26,8 @@ const inOtherSession = (pid: string): string =>
   `It already runs in another session of yours, and its window is there. Quit it there, or with "kill ${pid}", to have it here.`;
 const withoutDisplay = (pid: string): string =>
   `It already runs without a display, where nobody sees it, and is at work. End it with "kill ${pid}" first.`;
+const endsTooLong = (pid: string): string =>
+  `The one that ran before is still ending. End it with "kill -9 ${pid}" first.`;
 const onOtherMachine = (machine: string): string =>
   `It already runs on ${machine}, another machine with the same home folder, and its window is there. Quit it there to have it here. If ${machine} was switched off meanwhile, try again in two minutes.`;
 
@@ -42,8 +44,8 @@ export class SingleInstance {
   #lock: DatabaseSync | undefined;
   #server: Server | undefined;
   #isUnseen = false;
-  /** Ends this process, which nobody sees, for one with a display; false where it has work to do. */
-  makeWay: () => boolean = () => false;
+  /** Whether this process ends for another launch, whose user may not see it. */
+  makeWay: (isUnseen: boolean) => boolean = () => false;
 
   /** The siblings are folders whose processes work on the same data, and may do so beside this one on one machine alone. */
   constructor(parent: string, screens = screensOf(), siblings: readonly string[] = []) {
@@ -63,7 +65,8 @@ export class SingleInstance {
       const [answer, pid = ''] = (await this.#tell(launch)).split(' ');
       if (answer === 'ok') return false;
       if (answer === 'leaves') this.#lock = await lockOnceFree(lock);
-      if (!this.#lock) throw new RunsUnseen(answer === 'elsewhere' ? inOtherSession(pid) : withoutDisplay(pid));
+      const why = answer === 'elsewhere' ? inOtherSession : answer === 'leaves' ? endsTooLong : withoutDisplay;
+      if (!this.#lock) throw new RunsUnseen(why(pid));
     }
     this.#isUnseen = !launch.hasDisplay;
     this.#noteMachine();
@@ -124,11 +127,11 @@ export class SingleInstance {
       }
       const launch: unknown = JSON.parse(Buffer.concat(chunks).toString());
       if (!isLaunch(launch)) throw new TypeError('Not a launch');
-      const wantsToSee = this.#isUnseen && launch.hasDisplay;
+      const wantsToSee = this.#isUnseen && launch.hasDisplay === true;
       const shown = areApart(this.#screens, launch.screens ?? []) ? 'elsewhere' : 'ok';
-      const unseen = (): string => (this.makeWay() ? 'leaves' : 'stays');
-      socket.end(`${wantsToSee ? unseen() : shown} ${process.pid}`);
-      if (!wantsToSee) this.#launched.emit(launch);
+      const leaves = this.makeWay(wantsToSee);
+      socket.end(`${leaves ? 'leaves' : wantsToSee ? 'stays' : shown} ${process.pid}`);
+      if (!leaves && !wantsToSee) this.#launched.emit(launch);
     } catch {
       socket.destroy();
     }

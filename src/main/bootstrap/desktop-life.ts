@@ -239,8 +239,9 @@ export function createDesktopLife({
   work.add(() => (state.mainWindow ? unsavedFiles : []).map((name) => ({ kind: 'file', name, endsWith: 'window' })));
   ipc.on('app:notePresence', () => updates.notePresence());
   ipc.on('app:setTerminalFocus', (_event, focused) => mainWindow.setTerminalFocused(focused === true));
-  app.makeWayBy(() => {
-    if (work.now().some(endsWithApp)) return false;
+  app.makeWayBy((isUnseen) => {
+    if (state.quitCleanupStarted) return true;
+    if (!isUnseen || work.now().some(endsWithApp)) return false;
     // Not within the answer that the other start waits for.
     setImmediate(() => quit.quitWithoutAsking());
     return true;

@@ -12,6 +12,20 @@ test('an app whose file was moved while it ran still starts again', () => {
   expect(launchCommand()[0]).toBe(process.execPath);
 });
 
+test.runIf(process.platform === 'linux')('a start that has waited for an update goes on as the new version', () => {
+  using folder = mkdtempDisposableSync(join(tmpdir(), 'reroruv-new-'));
+  const file = join(folder.path, 'Reroruv.AppImage');
+  writeFileSync(file, '#!/bin/sh\nhome="$store/0.1.1-b"\necho new "$@"\n', { mode: 0o755 });
+  const start = (version: string) => {
+    const program = `import { becomeInstalledVersion } from '${new URL('relaunch.ts', import.meta.url).href}';
+      becomeInstalledVersion('/unpacked/${version}', '${file}');
+      console.log('same');`;
+    writeFileSync(join(folder.path, 'start.mjs'), program);
+    return execFileSync(process.execPath, [join(folder.path, 'start.mjs'), 'a b'], { encoding: 'utf8' });
+  };
+  expect([start('0.1.0-a'), start('0.1.1-b')]).toEqual(['new a b\n', 'same\n']);
+});
+
 test.runIf(process.platform === 'linux')(
   'an app that a hanging disk keeps from ending starts again, and is killed',
   async () => {

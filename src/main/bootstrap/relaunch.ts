@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
-import { existsSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { closeSync, existsSync, openSync, readSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { APP_NAME, APP_SLUG } from '../../lib/brand.ts';
 import { INSTALLED_FILE } from '../base/installed-file.ts';
 
@@ -30,6 +30,19 @@ export function launchCommand(): string[] {
   const file = INSTALLED_FILE !== undefined && existsSync(INSTALLED_FILE) ? INSTALLED_FILE : undefined;
   const supervisor = file ?? packagedRelaunchTarget();
   return supervisor ? [supervisor] : [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
+}
+
+/** The one file of an installed build names its folder among its first lines. */
+const FIRST_BYTES = 4_096;
+
+/** Who starts the app while it ends for an update has waited for the new version, and becomes that. */
+export function becomeInstalledVersion(programRoot: string, file = INSTALLED_FILE): void {
+  if (file === undefined || !existsSync(file)) return;
+  const handle = openSync(file, 'r');
+  const first = Buffer.alloc(FIRST_BYTES);
+  readSync(handle, first);
+  closeSync(handle);
+  if (!first.includes(basename(programRoot))) process.execve?.(file, [file, ...process.argv.slice(2)], process.env);
 }
 
 /** Starts the app again as soon as this process has ended. */

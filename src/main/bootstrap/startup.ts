@@ -19,6 +19,7 @@ import { installOpenWithHandling } from '../workspaces/opened-paths.ts';
 import { showDesktopNotice } from './desktop-notice.ts';
 import { readLaunchOptions, WITHOUT_WINDOW } from './launch-options.ts';
 import { findProgramRoot, readVersion } from './program-files.ts';
+import { becomeInstalledVersion } from './relaunch.ts';
 import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
 
 /** From the first line of the process to a window that shows the restored conversation; everything else comes after. */
@@ -63,6 +64,7 @@ export async function startApplication(): Promise<void> {
     shell.app.exit(1);
     return;
   }
+  becomeInstalledVersion(programRoot);
   if (!launch.hasDisplay)
     process.stdout.write(`There is no display, so ${APP_NAME} runs without a window until you end it.\n`);
   if (slot !== undefined) occupySlot(root, slot);
