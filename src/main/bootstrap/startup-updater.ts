@@ -125,7 +125,8 @@ export class StartupUpdater {
       registerUpdaterHandlers(ipc, service);
     }
     if (instanceSlot() === undefined) {
-      await updater.cleanUp();
+      // A start that fails may do so beside one that runs, also on another machine, and whose version these files are.
+      if (!state.startupRecovery) await updater.cleanUp();
       service.start();
     }
     return service;
