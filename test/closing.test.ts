@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -122,6 +122,16 @@ test('a system that ends the app, and does so twice, cuts off nothing that it sa
   expect(await next.stop()).toBe(0);
 });
 
+test('who starts the app again while it still ends has it again', async () => {
+  using home = new TestHome();
+  await using app = await startWithProject(home);
+  await keepAgentBusy(app.page);
+  app.process.kill('SIGTERM');
+  await using next = await RunningApp.start(home);
+  await next.page.getByText('Reroruv was closed while this turn was running.').first().waitFor();
+  expect([app.process.exitCode, await next.stop()]).toEqual([0, 0]);
+});
+
 test('with an icon in the panel the app goes on without its window, which comes back from there', async () => {
   using home = new TestHome();
   await using desktop = await TestSessionBus.start();
@@ -206,6 +216,9 @@ test('an app without a window quits from the panel, and by a signal', async () =
     },
   ]) {
     const icons = panel.icons.length;
+    // Left by an update that never came back: who starts the app sees its window all the same.
+    mkdirSync(join(home.configRoot, 'updater'), { recursive: true });
+    writeFileSync(join(home.configRoot, 'updater/relaunch-in-background'), '');
     await using app = await RunningApp.start(home, { environment: { DBUS_SESSION_BUS_ADDRESS: desktop.address } });
     await expect.poll(() => panel.icons.length).toBe(icons + 1);
     // Whoever answers for an icon has heard that the panel took it.

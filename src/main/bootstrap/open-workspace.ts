@@ -102,8 +102,8 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
 
   await waitForConversation(conversationReady, window.painted);
   await recovered();
-  // An update brings no window where there was none.
-  const staysInBackground = consumeBackgroundRelaunchMarker(root) || startsAtSignIn;
+  // An update brings no window where there was none. Who starts the app after one that never came back wants to see it.
+  const staysInBackground = (consumeBackgroundRelaunchMarker(root) && returnsByItself) || startsAtSignIn;
   const revealed = staysInBackground || (await mainWindow.reveal({ focus: !returnsByItself }));
   splash.close();
   // A quit or a recovery has come first.
