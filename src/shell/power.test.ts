@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -66,6 +66,13 @@ test('tells of sleep and of an unlocked screen, and keeps the computer awake as 
     .toBe('--what=sleep:idle --who=App --why=A thread is at work --mode=block cat\n');
   for (const release of releases) release();
   await expect.poll(() => held).toEqual(['App: A thread is at work', 1]);
+  await expect.poll(() => readFileSync(log, 'utf8')).toContain('released');
+
+  rmSync(log);
+  renameSync(join(desktop.folder, 'systemd-inhibit'), join(desktop.folder, 'elogind-inhibit'));
+  const release = power.keepAwake('sleep', 'Another one is');
+  await expect.poll(() => existsSync(log) && readFileSync(log, 'utf8')).toContain('Another one is');
+  release();
   await expect.poll(() => readFileSync(log, 'utf8')).toContain('released');
 });
 

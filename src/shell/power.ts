@@ -33,6 +33,8 @@ export interface Power {
 
 /** Nothing falls asleep so soon, and whoever begins to work starts programs of their own first. */
 const HOLD_AFTER_MS = 2_000;
+/** The second comes with systems that do without the first one's. */
+const INHIBITORS = ['systemd-inhibit', 'elogind-inhibit'];
 const LOGIN_MANAGER = 'org.freedesktop.login1.Manager';
 const SCREEN_SAVER = {
   destination: 'org.freedesktop.ScreenSaver',
@@ -81,24 +83,27 @@ export function createPower({
   /** The lock lives as long as the child, and the child as long as its input. */
   function preventSleep(reason: string): () => void {
     let child: ChildProcessByStdio<Writable, null, null> | undefined;
-    const start = setTimeout(() => {
+    const hold = ([program, ...others]: readonly string[]): void => {
+      if (!program) return;
       try {
-        child = spawn(
-          'systemd-inhibit',
+        const started = (child = spawn(
+          program,
           ['--what=sleep:idle', `--who=${appName}`, `--why=${reason}`, '--mode=block', 'cat'],
           { env, stdio: ['pipe', 'ignore', 'ignore'] },
-        );
+        ));
+        started.on('error', () => child === started && hold(others));
+        started.stdin.on('error', () => {});
+        started.unref();
       } catch {
         // As where it is not installed: a search path that leads through a file, say, fails at once.
-        return;
+        hold(others);
       }
-      child.on('error', () => {});
-      child.stdin.on('error', () => {});
-      child.unref();
-    }, HOLD_AFTER_MS).unref();
+    };
+    const start = setTimeout(() => hold(INHIBITORS), HOLD_AFTER_MS).unref();
     return () => {
       clearTimeout(start);
       child?.stdin.end();
+      child = undefined;
     };
   }
 
