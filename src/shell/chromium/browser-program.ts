@@ -7,7 +7,7 @@ export class BrowserMissingError extends Error {
   override readonly name = 'BrowserMissingError';
 }
 
-export const BROWSER_PROGRAMS = ['chromium', 'google-chrome', 'chromium-browser'];
+export const BROWSER_PROGRAMS = ['chromium', 'google-chrome', 'google-chrome-stable', 'chromium-browser'];
 
 type ChoiceOptions = Pick<ShellOptions, 'browser' | 'preferredBrowser' | 'onPreferredBrowserFailed'>;
 
