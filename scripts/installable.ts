@@ -154,6 +154,7 @@ if [ ! -d "$home" ]; then
   fi
   rm -rf "$part"
   trap - EXIT HUP INT TERM
+  is_new=true
 fi
 [ -x "$home" ] || fail "${APP_NAME} can't run: \${store%/*} belongs to another user, as after a start with sudo. Make it yours again with: sudo chown -R $(id -un) '\${store%/*}'"
 [ -x "$home/bin/node" ] || fail "${APP_NAME} can't run: no program may be started from the disk that $store lies on. Let XDG_DATA_HOME name a folder on another disk, and start it again."
@@ -161,6 +162,11 @@ for library in ${LIBRARY_FOLDERS.map((each) => `${each}/${RUNTIME_LIBRARY}`).joi
   [ -e "$library" ] && break
 done
 [ "$library" = none ] && export LD_LIBRARY_PATH="$home/lib\${LD_LIBRARY_PATH:+:$LD_LIBRARY_PATH}"
+# Also after an update, which may need a newer system. Unpacked again, it tells that again.
+if [ -n "$is_new" ] && ! trouble=$("$home/bin/node" -v 2>&1 >/dev/null); then
+  rm -rf "$home"
+  fail "${APP_NAME} ${version} can't run on this system. It needs a Linux with a recent GNU C library (glibc). $(echo "$trouble" | tail -n 1)"
+fi
 # Started with "sh", it needs no right to run, but the menu, the sign-in and an update start it without.
 [ -x "$file" ] || chmod +x "$file" 2>/dev/null
 export APPIMAGE="$file"

@@ -54,8 +54,8 @@ const openAbout = async (page: Page) => {
   await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'About' }).click();
 };
 
-const startAndFail = ({ file, folder: home }: InstalledMachine) =>
-  spawnSync(file, { env: { HOME: home, PATH: process.env['PATH'] }, encoding: 'utf8' });
+const startAndFail = ({ file, folder: home }: InstalledMachine, environment: Record<string, string> = {}) =>
+  spawnSync(file, { env: { HOME: home, PATH: process.env['PATH'], ...environment }, encoding: 'utf8' });
 
 test('an installed version loads the next over a broken line, waits for an agent and for who types, and a quit installs it', async () => {
   using machine = new InstalledMachine(program, model.claudeEnvironment);
@@ -205,6 +205,16 @@ test('a disk from which no program may be started is named', () => {
     1,
     expect.stringContaining(`no program may be started from the disk that ${store}`),
   ]);
+});
+
+test('a system on which the program can’t run is told so at each start', () => {
+  using machine = new InstalledMachine(program);
+  const libraries = machine.makeFolder('other-libraries');
+  writeFileSync(join(libraries, 'libatomic.so.1'), 'Made for another system.');
+  for (let times = 0; times < 2; times += 1) {
+    const { status, stderr } = startAndFail(machine, { LD_LIBRARY_PATH: libraries });
+    expect([status, stderr]).toEqual([1, expect.stringMatching(/can't run on this system.*libatomic\.so\.1/)]);
+  }
 });
 
 test.skipIf(!TestDesktop.isAvailable())(
