@@ -1,9 +1,11 @@
-import { lstat, mkdir, open, rename, rm } from 'node:fs/promises';
+import { cp, lstat, mkdir, open, rename, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, extname, join, relative } from 'node:path';
+import { succeeds } from '../../lib/async/succeeds.ts';
 import { errorCode, whenMissing } from '../../lib/error-code.ts';
 import { cutUtf8 } from '../../lib/text-bounds.ts';
 import { runProgram } from '../base/run-program.ts';
+import { isStorable } from '../base/stored-files.ts';
 
 export interface TrashOptions {
   env?: NodeJS.ProcessEnv;
@@ -38,9 +40,12 @@ export async function moveToTrash(
     return await placeInTrash(home, path, path);
   } catch (error) {
     if (errorCode(error) !== 'EXDEV') throw error;
-    // Each volume has a trash of its own, so that nothing needs to be copied.
+    // Each volume has a trash of its own, so that nothing needs to be copied, unless only its owner may make one.
     const volume = await volumeOf(path);
-    return await placeInTrash(join(volume, `.Trash-${process.getuid?.()}`), path, relative(volume, path));
+    const trash = join(volume, `.Trash-${process.getuid?.()}`);
+    return (await succeeds(mkdir(trash, { recursive: true, mode: 0o700 })))
+      ? await placeInTrash(trash, path, relative(volume, path))
+      : await placeInTrash(home, path, path, moveToOtherDisk);
   }
 }
 
@@ -49,12 +54,20 @@ export async function bringBack(place: string, path: string): Promise<void> {
   if (await lstat(path).then(Boolean, whenMissing(false)))
     throw new Error(`Something else is called ${basename(path)} now. The old one stays in the trash.`);
   await mkdir(dirname(path), { recursive: true });
-  await rename(place, path);
+  await rename(place, path).catch((error: unknown) => {
+    if (errorCode(error) !== 'EXDEV') throw error;
+    return moveToOtherDisk(place, path);
+  });
   await rm(join(dirname(dirname(place)), 'info', `${basename(place)}.trashinfo`), { force: true });
 }
 
 /** The note on where the entry came from is written first, and reserves its name. */
-async function placeInTrash(trash: string, path: string, origin: string): Promise<string> {
+async function placeInTrash(
+  trash: string,
+  path: string,
+  origin: string,
+  move: (from: string, to: string) => Promise<void> = rename,
+): Promise<string> {
   for (const folder of ['info', 'files']) await mkdir(join(trash, folder), { recursive: true, mode: 0o700 });
   const { name, note } = await reserveName(trash, basename(path));
   try {
@@ -63,13 +76,25 @@ async function placeInTrash(trash: string, path: string, origin: string): Promis
       `[Trash Info]\nPath=${origin.split('/').map(encodeURIComponent).join('/')}\nDeletionDate=${deletedAt}\n`,
     );
     const place = join(trash, 'files', name);
-    await rename(path, place);
+    await move(path, place);
     return place;
   } catch (error) {
     await rm(join(trash, 'info', `${name}.trashinfo`), { force: true }).catch(() => {});
     throw error;
   } finally {
     await note.close();
+  }
+}
+
+/** What can't go stays whole where it was. */
+async function moveToOtherDisk(from: string, to: string): Promise<void> {
+  const options = { recursive: true, preserveTimestamps: true, verbatimSymlinks: true, filter: isStorable };
+  try {
+    await cp(from, to, options);
+    await rm(from, { recursive: true });
+  } catch (error) {
+    if (await succeeds(cp(to, from, { ...options, force: false }))) await rm(to, { recursive: true, force: true });
+    throw error;
   }
 }
 
