@@ -14,12 +14,19 @@ const MIN_MOVED_CHARACTERS = 200;
 
 type ReadBlob = (hash: string) => Promise<Uint8Array | undefined>;
 
-/** Answers the lines of a text, which is read once. */
+/** Answers the lines of a text, which is read once. A picture, or whatever else has no words, counts as a single one. */
 function lineReader(read: ReadBlob): (file: CheckpointFile | undefined) => Promise<Set<string>> {
   const texts = new Map<string, Promise<Set<string>>>();
   return (file) => {
-    if (!file || file.binary || file.unkept || file.size > MAX_TEXT_BYTES) return Promise.resolve(new Set());
-    const lines = texts.get(file.hash) ?? read(file.hash).then(textLines);
+    if (!file?.size) return Promise.resolve(new Set());
+    const whole = new Set([file.hash]);
+    if (file.binary || file.unkept || file.size > MAX_TEXT_BYTES) return Promise.resolve(whole);
+    const lines =
+      texts.get(file.hash) ??
+      read(file.hash).then((content) => {
+        const found = textLines(content);
+        return found.size > 0 ? found : whole;
+      });
     texts.set(file.hash, lines);
     return lines;
   };

@@ -698,6 +698,19 @@ test('a moved file is in one of its places, whichever of them goes back or comes
   expect(['a.txt', 'b.txt'].map(read)).toEqual(['text', 'mine']);
 });
 
+test('what a turn has moved stays where it is while something else has its old place', async () => {
+  write({ 'logo.png': 'old\0picture', 'docs/a.md': 'a' });
+  const moved = { 'logo.png': undefined, 'docs/a.md': undefined, 'img/logo.png': 'old\0picture', 'pages/a.md': 'a' };
+  const turn = await work('message', { ...moved, 'new.txt': 'new' });
+  rmSync(at('docs'), { recursive: true });
+  symlinkSync('pages', at('docs'));
+  write({ 'logo.png': 'new\0picture' });
+  const { paths } = await manager.planUndo('p', 't', turn, 'before');
+  expect(paths).toEqual(['new.txt']);
+  expect((await manager.undoTurn('p', 't', turn, 'before')).paths).toEqual(paths);
+  expect(['logo.png', 'img/logo.png', 'pages/a.md'].map(read)).toEqual(['new\0picture', 'old\0picture', 'a']);
+});
+
 test('no text is gone from all files, whichever of those that it was moved between goes back or comes again alone', async () => {
   const chapter = (name: string) => [1, 2, 3].map((part) => `${name} went on for ${part} long days. `.repeat(5));
   const text = (...parts: string[]) => parts.join('\n\n');

@@ -26,7 +26,7 @@ import {
 import type { CheckpointStore } from './checkpoint-store.ts';
 import { ABSENT, kindAt, readStatuses, savedAt } from '../git/file-status.ts';
 import { branchesWithCommit, conflictsAt, submodulesMovedSince } from '../git/project-listing.ts';
-import type { Standing } from '../git/change-tracking-service.ts';
+import type { ChangeTrackingService, Standing } from '../git/change-tracking-service.ts';
 import type { RestoreStep } from '../git/project-restore.ts';
 import { leaveMovedLines, withOtherPlaces } from './moved-lines.ts';
 import { movedSince } from './moved-since.ts';
@@ -51,11 +51,6 @@ export function planUndo(store: CheckpointStore, ...turn: TurnToMove): Promise<U
     const { parts, ready, left, missing, standing } = await lookAt(store, ...turn);
     const { projectRoot: folder, createdAt: began = 0 } = parts.at(-1)?.before ?? {};
     const tracker = store.tracker(projectId);
-    const hindrances = folder && (await tracker.hindrances(folder, [...ready.values()]));
-    for (const [path, error] of hindrances || []) {
-      ready.delete(path);
-      left.set(path, { path, reason: reasonOf(error) });
-    }
     const ofReady = (found: (part: TurnCheckpoint) => readonly string[] | undefined) =>
       side === 'before'
         ? [...new Set(parts.flatMap((part) => found(part) ?? []))].filter((path) => ready.has(path))
@@ -208,6 +203,7 @@ async function lookAt(
     }
   }
   await leaveSolvedConflicts(store, { parts, ready, left }, side);
+  await leaveHindered(tracker, { parts, ready, left }, side);
   await leaveMovedLines(parts, side, ready, left, standing, read);
   if (side === 'before' && !wanted) {
     for (const { before, contested = [] } of records) {
@@ -220,6 +216,24 @@ async function lookAt(
   }
   keepDatabasesWhole({ parts, ready, left }, side);
   return { parts, ready, left, back, missing, standing };
+}
+
+/** Known before anything goes: the only copy of what can't come back to its place may lie where the turn has moved it. */
+async function leaveHindered(
+  tracker: Pick<ChangeTrackingService, 'hindrances'>,
+  { parts, ready, left }: Pick<Look, 'parts' | 'ready' | 'left'>,
+  side: Side,
+): Promise<void> {
+  const open = parts.filter((part) => openChanges(part, side, ready).length > 0);
+  // A thread may have gone on in another folder.
+  for (const [root, there] of Map.groupBy(open, ({ before }) => before.projectRoot)) {
+    const paths = new Set(there.flatMap((part) => openChanges(part, side, ready).map(({ path }) => path)));
+    const steps = ready.values().filter(({ path }) => paths.has(path));
+    for (const [path, error] of await tracker.hindrances(root, [...steps])) {
+      ready.delete(path);
+      left.set(path, { path, reason: reasonOf(error) });
+    }
+  }
 }
 
 /** What git wrote into a file for a merge is of no use once that is committed, and the next commit would take it in. */
