@@ -86,9 +86,17 @@ export async function leaveMovedLines(
   read: ReadBlob,
 ): Promise<void> {
   const linesOf = lineReader(read);
-  // The part that comes last tells how they would be.
-  const wantedOf = new Map(parts.flatMap(({ changes }) => changes.map((change) => [change.path, change[side]])));
   if (left.size === 0) return;
+  const now = side === 'before' ? 'after' : 'before';
+  const changesOf = Map.groupBy(
+    parts.flatMap(({ changes }) => changes),
+    ({ path }) => path,
+  );
+  /** The part that comes last tells how a file would be. On the way there lies what somebody wrote between two of them. */
+  const wantedOf = (path: string) =>
+    (changesOf.get(path) ?? []).flatMap((change, index, all) =>
+      index === all.length - 1 || !all.some((each) => each[now]?.hash === change[side]?.hash) ? change[side] : [],
+    );
   const holders = new Map<string, string[]>();
   const added = new Map<string, number>();
   for (const { path, present, wanted } of ready.values()) {
@@ -103,7 +111,9 @@ export async function leaveMovedLines(
   // What stays because of another is looked at in its turn.
   for (const { path } of left.values()) {
     const held = new Map<string, number>();
-    for (const line of (await linesOf(wantedOf.get(path))).difference(await linesOf(standing.get(path))))
+    const wanted = await Promise.all(wantedOf(path).map(linesOf));
+    const lines = wanted.reduce((all, each) => all.union(each), new Set<string>());
+    for (const line of lines.difference(await linesOf(standing.get(path))))
       for (const other of holders.get(line) ?? []) held.set(other, (held.get(other) ?? 0) + 1);
     for (const [other, count] of held)
       if (count >= (added.get(other) ?? 0) / 2 && ready.delete(other))

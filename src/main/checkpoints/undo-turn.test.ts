@@ -711,6 +711,21 @@ test('what a turn has moved stays where it is while something else has its old p
   expect(['logo.png', 'img/logo.png', 'pages/a.md'].map(read)).toEqual(['new\0picture', 'old\0picture', 'a']);
 });
 
+test('what somebody wrote between two parts of a turn stays where the second one has moved it', async () => {
+  await work('message', { 'notes.md': 'Notes', 'draft.md': 'Draft' });
+  write({ 'notes.md': 'Notes\nMine' });
+  const moved = {
+    'notes.md': undefined,
+    'docs/notes.md': 'Notes\nMine',
+    'draft.md': undefined,
+    'docs/draft.md': 'Draft',
+  };
+  const last = await work('message', moved);
+  write({ 'draft.md': 'Another' });
+  const { paths } = await manager.undoTurn('p', 't', last, 'before');
+  expect([paths, read('docs/notes.md')]).toEqual([['docs/draft.md'], 'Notes\nMine']);
+});
+
 test('no text is gone from all files, whichever of those that it was moved between goes back or comes again alone', async () => {
   const chapter = (name: string) => [1, 2, 3].map((part) => `${name} went on for ${part} long days. `.repeat(5));
   const text = (...parts: string[]) => parts.join('\n\n');
