@@ -1,9 +1,16 @@
 import { existsSync, lstatSync, realpathSync, type Stats } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, extname, join, matchesGlob } from 'node:path';
-import type { CheckpointChange, CheckpointSnapshot, NotKept, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
+import type {
+  CheckpointChange,
+  CheckpointFile,
+  CheckpointSnapshot,
+  NotKept,
+  TurnCheckpoint,
+} from '../../lib/types/checkpoint.ts';
 import { isInside } from '../base/contained-path.ts';
 import { isFolderPath, sourcesOfPath } from '../database/checkpoint-summary.ts';
+import type { FormerFile } from '../git/change-tracking-service.ts';
 import { hasOddName, statusOf } from '../git/file-status.ts';
 import { beganOnDisk } from './disk-clock.ts';
 import { shellWrites } from './shell-write-paths.ts';
@@ -78,26 +85,32 @@ const plainLettersOf = (path: string): string => basename(path).replaceAll(/\uFF
 const COPY = /\bcp(?= )/g;
 
 /**
- * New files of a turn that are older than it and come from elsewhere. Only its end tells for sure: whatever writes them anew makes
- * them young. `wasHere` is not known where others have looked at the project since the turn began.
+ * New files of a turn that are older than it and come from elsewhere, or from a place in the project to which no undo brings them
+ * back, as somebody else has filled it meanwhile. Only its end tells for sure: whatever writes them anew makes them young. `wasHere`
+ * is not known where others have looked at the project since the turn began.
  */
 export function movedIn(
   { changes: earlier, movedIn: known = [] }: TurnCheckpoint,
   before: CheckpointSnapshot,
   changes: readonly CheckpointChange[],
-  wasHere: ((file: Stats) => boolean) | undefined,
+  wasHere: FormerFile | undefined,
 ): string[] {
   const decided = new Map(earlier.map(({ path, after }) => [path, after?.hash]));
   const made = new Set(changes.map(({ after }) => after?.hash));
   const gone = changes.filter(({ kind, before }) => kind === 'deleted' && !made.has(before?.hash));
   const kinds = new Set(gone.map(({ path }) => extname(path)));
+  const contents = new Set(changes.map(({ before }) => before?.hash));
+  const emptied = new Set(changes.filter(({ kind }) => kind === 'deleted').map(({ path }) => path));
+  const comesBack = (former?: CheckpointFile) =>
+    former !== undefined && (contents.has(former.hash) || emptied.has(former.path));
   return changes.flatMap(({ path, kind, after }) => {
     if (kind !== 'created') return [];
     if (decided.get(path) === after?.hash) return known.includes(path) ? path : [];
     try {
       const file = lstatSync(join(before.projectRoot, path));
       // It may have been another file of the project, written anew.
-      return isMovedIn(file, beganOnDisk(before)) && !(wasHere?.(file) ?? kinds.has(extname(path))) ? path : [];
+      const isBack = wasHere ? comesBack(wasHere(file)) : kinds.has(extname(path));
+      return isMovedIn(file, beganOnDisk(before)) && !isBack ? path : [];
     } catch {
       // It went again meanwhile.
       return [];

@@ -726,6 +726,20 @@ test('what somebody wrote between two parts of a turn stays where the second one
   expect([paths, read('docs/notes.md')]).toEqual([['docs/draft.md'], 'Notes\nMine']);
 });
 
+test('a file that a turn has moved stays there when the user has given its old place to another one meanwhile', async () => {
+  write({ 'plan.md': 'Plan', 'notes.md': 'Notes', 'other.md': 'Other' });
+  await new Promise((resolve) => setTimeout(resolve, 40));
+  const place = { projectId: 'p', threadId: 't', projectPath: at('') };
+  const { id } = await manager.beginTurn({ ...place, label: 'Do it', includeGitMetadata: false });
+  renameSync(at('plan.md'), at('old plan.md'));
+  renameSync(at('other.md'), at('others.md'));
+  renameSync(at('notes.md'), at('plan.md'));
+  await manager.noteUserMove('p', at(''), 'notes.md', 'plan.md');
+  await manager.completeTurn({ ...place, turnId: id, status: 'completed', options: {} });
+  const { paths } = await manager.undoTurn('p', 't', id, 'before');
+  expect([paths, read('old plan.md')]).toEqual([['other.md', 'others.md'], 'Plan']);
+});
+
 test('no text is gone from all files, whichever of those that it was moved between goes back or comes again alone', async () => {
   const chapter = (name: string) => [1, 2, 3].map((part) => `${name} went on for ${part} long days. `.repeat(5));
   const text = (...parts: string[]) => parts.join('\n\n');

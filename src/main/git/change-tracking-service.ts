@@ -135,6 +135,8 @@ type FilePlace = Pick<CheckpointFile, 'path' | 'unkept'>;
 /** What is to be found at a path. */
 export type Standing = CheckpointFile | 'absent' | 'folder' | 'other';
 
+export type FormerFile = (file: Pick<Stats, 'dev' | 'ino'>) => CheckpointFile | undefined;
+
 /** What a turn that begins waits for. */
 export interface ProjectStock {
   files: number;
@@ -264,16 +266,18 @@ export class ChangeTrackingService {
   }
 
   /**
-   * Tells of files whether they lay anywhere in the project when a snapshot was made, by whatever names and contents. Nothing once a
+   * Tells of files as what they lay anywhere in the project when a snapshot was made, by whatever names and contents. Nothing once a
    * later one was made there.
    */
-  membersOf({ id, projectRoot }: CheckpointSnapshot): ((file: Pick<Stats, 'dev' | 'ino'>) => boolean) | undefined {
+  membersOf({ id, projectRoot }: CheckpointSnapshot): FormerFile | undefined {
     const last = this.#captures.get(projectRoot);
     if (last?.id !== id) return undefined;
-    const { paths, statuses } = last;
-    let members: Set<string> | undefined;
+    const { paths, statuses, found } = last;
+    let members: Map<string, CheckpointFile | undefined> | undefined;
     return ({ dev, ino }) =>
-      (members ??= new Set(paths.map((_, index) => identityAt(statuses, index)))).has(`${dev}:${ino}`);
+      (members ??= new Map(paths.map((_, index) => [identityAt(statuses, index), found?.[index]]))).get(
+        `${dev}:${ino}`,
+      );
   }
 
   knownFiles(): KnownFiles | undefined {
