@@ -203,11 +203,13 @@ export class CheckpointStore {
   }
 
   /** Until `saveRestored` tells how it ended. */
-  noteRestore(restore: RestoreUnderWay): Promise<void> {
-    return this.writeRow('INSERT OR REPLACE INTO maintenance_meta (key, value) VALUES (?, ?)', [
+  async noteRestore(restore: RestoreUnderWay): Promise<void> {
+    await this.writeRow('INSERT OR REPLACE INTO maintenance_meta (key, value) VALUES (?, ?)', [
       RESTORE_KEY + restore.turnId,
       JSON.stringify(restore),
     ]);
+    // A power failure could take it along, and nobody would carry on with what has half gone. A full disk need not stop an undo.
+    await this.#database.queryViaWorker('PRAGMA wal_checkpoint');
   }
 
   /** False when another process was faster to go on with it. */

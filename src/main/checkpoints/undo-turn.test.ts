@@ -348,6 +348,18 @@ test('what is saved in the middle of an undo stays', async () => {
   expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['mine', 'b', 'mine']);
 });
 
+test('one file that can’t go keeps no other from coming back', async () => {
+  write({ 'old/a.txt': 'a' });
+  const turn = await work('message', { 'old/a.txt': undefined, 'new/a.txt': 'a', '1.txt': '1' });
+  const begin = vi.spyOn(CheckpointStore.prototype, 'noteRestore').mockImplementation(async () => {
+    write({ '1.txt': undefined, '1.txt/mine': 'mine' });
+  });
+  const { paths, left } = await manager.undoTurn('p', 't', turn, 'before');
+  begin.mockRestore();
+  expect([paths, left.map(({ path }) => path)]).toEqual([['new/a.txt', 'old/a.txt'], ['1.txt']]);
+  expect(['old/a.txt', 'new/a.txt', '1.txt/mine'].map(read)).toEqual(['a', undefined, 'mine']);
+});
+
 test('an old version comes back over a later one, which is kept and can be had again', async () => {
   write({ 'chapter.md': 'first' });
   const turn = await work('message', { 'chapter.md': 'second', 'notes.md': 'notes' });

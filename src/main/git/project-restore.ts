@@ -9,9 +9,10 @@ import {
   unlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { copyFile, lstat, mkdir, readdir, realpath, rm, rmdir, unlink, utimes } from 'node:fs/promises';
+import { chmod, copyFile, lstat, mkdir, open, readdir, realpath, rm, rmdir, unlink, utimes } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative } from 'node:path';
 import { succeeds } from '../../lib/async/succeeds.ts';
+import { mapConcurrent } from '../../lib/async/work-queue.ts';
 import { errorCode } from '../../lib/error-code.ts';
 import type { CheckpointFile } from '../../lib/types/checkpoint.ts';
 import { CHANGED_SINCE, NOT_KEPT } from '../../lib/types/turn-undo.ts';
@@ -59,6 +60,9 @@ export interface RestoreStep {
 
 type PlacedStep = RestoreStep & { target: string };
 
+/** A disk writes many files down at once almost as fast as one. */
+const FLUSHES = 32;
+
 interface Contents {
   read(hash: string): Promise<Uint8Array>;
   assertKept(file: CheckpointFile): Promise<unknown>;
@@ -79,6 +83,8 @@ export class ProjectRestore {
   /** By its place, what goes. */
   #removals: ReadonlyMap<string, PlacedStep> = new Map();
   readonly #staged = new Map<string, string>();
+  /** Files that are written and not yet on the disk for sure, with the rights that they get. */
+  readonly #unflushed = new Map<string, number | undefined>();
   /** Places of files in which a running program goes on writing, and whether it only appends. */
   #written: ReadonlyMap<string, boolean> = new Map();
   /** Folders on the way that are no links. */
@@ -106,21 +112,18 @@ export class ProjectRestore {
       await progress?.begin();
       // All that takes room comes first, so that a full disk leaves everything as it is.
       for (const step of this.#steps) await this.#stage(step, folders);
+      await mapConcurrent([...this.#unflushed], FLUSHES, ([path, mode]) => flush(path, mode));
       const removals = [...this.#removals.values()].toReversed();
-      for (const { path, target, present } of removals) {
-        if (isSavedSince(target, path, progress)) continue;
-        await this.#remove(target, present);
-        progress?.restored(path);
-      }
+      for (const { path, target, present } of removals)
+        await this.#take({ path, target }, progress, () => this.#remove(target, present));
       // One of them may come back by a name that differs in case alone.
       for (const emptied of new Set(removals.map(({ target }) => dirname(target))))
         for (let folder = emptied; folders.has(folder); folder = dirname(folder))
           if (!(await succeeds(rmdir(folder)))) break;
       this.#folders.clear();
       for (const step of this.#steps) {
-        if (!step.wanted || isSavedSince(step.target, step.path, progress)) continue;
-        const file = await this.#place(step, step.wanted);
-        progress?.restored(step.path, file);
+        const { wanted } = step;
+        if (wanted) await this.#take(step, progress, () => this.#place(step, wanted));
       }
     } finally {
       for (const temporary of this.#staged.values()) await rm(temporary, { force: true }).catch(() => undefined);
@@ -128,6 +131,22 @@ export class ProjectRestore {
     // An earlier restore may have been killed.
     for (const folder of new Set(this.#steps.map(({ target }) => dirname(target))))
       await removeAbandonedWrites(folder, ['.']).catch(() => undefined);
+  }
+
+  /** What has gone already would be nowhere if one that can't be moved, as it is open elsewhere, kept the others from coming. */
+  async #take(
+    { path, target }: Pick<PlacedStep, 'path' | 'target'>,
+    progress: RestoreProgress | undefined,
+    move: () => Promise<CheckpointFile | undefined>,
+  ): Promise<void> {
+    if (isSavedSince(target, path, progress)) return;
+    try {
+      const file = await move();
+      progress?.restored(path, file);
+    } catch (error) {
+      if (!progress?.refused) throw error;
+      progress.refused(path, error);
+    }
   }
 
   /** Leaves only steps that can be taken. Without one of them, others may become impossible. */
@@ -242,12 +261,12 @@ export class ProjectRestore {
     const entry = statusOf(target);
     const mode = wanted.mode ?? (entry?.isFile() ? entry.mode & 0o7777 : undefined);
     // Nobody else may read a secret before it has its rights.
-    writeFileSync(temporary, content, { flag: 'wx', ...(mode !== undefined && { mode: mode & 0o700 }) });
-    if (mode !== undefined) chmodSync(temporary, mode);
+    writeFileSync(temporary, content, { flag: 'wx', ...(mode !== undefined && { mode: 0o600 }) });
+    this.#unflushed.set(temporary, mode);
   }
 
   /** Folders that it leaves empty stay. */
-  async #remove(target: string, present: CheckpointFile | undefined): Promise<void> {
+  async #remove(target: string, present: CheckpointFile | undefined): Promise<undefined> {
     const aside = present?.unkept && this.#contents.placeAside(present.hash);
     if (isFolderPath(present?.path ?? '')) await rmdir(target).catch(() => undefined);
     else if (aside) {
@@ -305,6 +324,13 @@ function hasSameContent(one: CheckpointFile, other: CheckpointFile | undefined):
   return one.hash === other?.hash && one.link === other.link && !one.link;
 }
 
+/** A power failure could leave an empty file otherwise. Some disks tell only now that they are full. */
+async function flush(path: string, mode?: number): Promise<void> {
+  await using file = await open(path, 'r+');
+  if (mode !== undefined) await file.chmod(mode);
+  await file.sync();
+}
+
 /** Fails, and has removed nothing but empty folders, where something else is in it. */
 async function removeEmpty(folder: string): Promise<void> {
   for (const name of await readdir(folder)) await removeEmpty(join(folder, name));
@@ -333,10 +359,12 @@ async function move(from: string, to: string): Promise<void> {
 
 /** What is written into the file by another name that it has doesn't come along. */
 async function moveCopy(from: string, to: string): Promise<void> {
-  const { atime, mtime } = await lstat(from);
+  const { atime, mtime, mode } = await lstat(from);
   // What stands there may be a link, and the disk may fill up.
   await writeWhole(to, async (temporary) => {
     await copyFile(from, temporary, constants.COPYFILE_FICLONE);
+    await chmod(temporary, 0o600);
+    await flush(temporary, mode & 0o7777);
     await utimes(temporary, atime, mtime);
   });
   await unlink(from);
