@@ -6,7 +6,7 @@ import { readProjectEntries } from '../editor/project-file-listing.ts';
 import { runGit } from '../workspaces/scope-worktree/worktree-git.ts';
 import { GitService } from './engine/git-service.ts';
 import { guardOf, programsQuestion } from './git-runner.ts';
-import { ProjectRepositories } from './project-listing.ts';
+import { filesAt, ProjectRepositories } from './project-listing.ts';
 import { receiptGit } from './receipt-git.ts';
 import { repositoryPrograms } from './repository-programs.ts';
 
@@ -113,6 +113,17 @@ test('a repository that takes its files from another folder says so, and is none
   repo.git('config', 'core.worktree', mine.path);
   expect(await repositoryPrograms(repo.path)).toMatchObject([{ command: `core.worktree=${mine.path}` }]);
   expect(await new ProjectRepositories().metadataOf(repo.path)).toBeUndefined();
+});
+
+test('a file that was deleted is known as that beside any number of new ones', async () => {
+  using place = repositories();
+  const { repo } = place;
+  repo.commit('First', { 'a.txt': '', 'b.txt': '' });
+  repo.write({ 'a.txt': null });
+  for (let number = 0; number <= 10_000; number += 1) writeFileSync(join(repo.path, String(number)), '');
+  const found = await new ProjectRepositories().metadataOf(repo.path);
+  const files = found && (await filesAt(repo.path, found.state));
+  expect(['a.txt', 'b.txt'].map((path) => files?.has(path))).toEqual([false, true]);
 });
 
 test('git is asked about submodules only as they change', async () => {

@@ -27,7 +27,7 @@ const REPOSITORY_ROOT_TTL_MS = 60_000;
 const GIT_OUTPUT_BYTES = 1024 * 1024;
 const STATUS_BYTES = 64 * GIT_OUTPUT_BYTES;
 const MAX_RULES_BYTES = GIT_OUTPUT_BYTES;
-/** A record holds no longer status. */
+/** A record holds no longer status. New files, of which there may be any number, come last in it. */
 const MAX_STATUS_LINES = 10_000;
 const GIT_TIMEOUT_MS = 600_000;
 /** A command takes so many names. */
@@ -215,7 +215,7 @@ export class ProjectRepositories {
         repositoryRoot,
         head: commit === undefined || commit === '(initial)' ? null : commit,
         ...(branch !== undefined && branch !== '(detached)' && { branch }),
-        porcelainStatus: lines.length > MAX_STATUS_LINES ? '' : lines.join(''),
+        porcelainStatus: lines.slice(0, MAX_STATUS_LINES).join(''),
         ...(stash && { stash }),
       },
       ignored: items.filter((item) => item.startsWith(`! ${prefix}`)).map((item) => item.slice(2 + prefix.length)),
