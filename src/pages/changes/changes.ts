@@ -250,7 +250,9 @@ export class Changes {
       this.#show(this.#withOlder(turns), undefined);
       this.#notices.dismiss(FAILED);
       const left = turns.flatMap((turn) => turn.left ?? []);
-      const moved = (request.paths ?? []).filter((path) => !missing.has(path)).length - left.length;
+      // Others that belong to them may have stayed, too.
+      const stayed = new Set([...missing, ...left.map(({ path }) => path)]);
+      const moved = (request.paths ?? []).filter((path) => !stayed.has(path)).length;
       if (moved > 0)
         this.#notices.say(`${count(moved, 'file')} ${channel === 'checkpoint:redo' ? 'redone' : 'undone'}.`);
       return left;
