@@ -385,7 +385,8 @@ async function threadsSettledSince(store: CheckpointStore, projectRoot: string, 
 
 function changedAfter(path: string, time: number): boolean {
   const status = statusOf(path);
-  return status !== undefined && timeHere(status, Math.max(status.mtimeMs, status.ctimeMs)) > time;
+  // Disks tell parts of a millisecond, our clock doesn't.
+  return status !== undefined && Math.floor(timeHere(status, Math.max(status.mtimeMs, status.ctimeMs))) > time;
 }
 
 /** The input of such a tool names the files it writes; a command may have written others. */
