@@ -152,6 +152,16 @@ test('the forms from before are read too, whatever their names say', async () =>
   expect(await readDocumentText(attach('costs.xls', costs))).toBe(
     '[Sheet: Summe & Co]\n\t2\t3.5\t5.5\tΣ 2\t#DIV/0!\tTRUE\n\n\n\n25.6%\t\t\t\tend\n\n[Sheet: Zweite]\nx',
   );
+  // As if "bold" had been deleted while changes were tracked, and the last line were a footnote.
+  const edited = Buffer.from(plan);
+  edited.set([0x00, 0x08], plan.indexOf(Buffer.from([3, 0x35, 0x08, 1])) + 1);
+  const [first = 0, last = 0] = ['Quarterly', 'End.'].map((word) => plan.indexOf(word, 0, 'utf16le') / 2);
+  const lengths = plan.indexOf(Buffer.from([0xec, 0xa5])) + 0x4c;
+  edited.writeUInt32LE(last - first, lengths);
+  edited.writeUInt32LE(plan.readUInt32LE(lengths) - (last - first), lengths + 4);
+  expect(await readDocumentText(attach('plan.doc', edited))).toBe(
+    text.replace('bold ', ' ').replace('\nEnd.', '\n[Footnotes]\nEnd.'),
+  );
   // Every chain of sectors leads back to its beginning.
   expect(
     await readDocumentText(attach('plan.doc', Buffer.concat([plan.subarray(0, 512), Buffer.alloc(plan.length)]))),
