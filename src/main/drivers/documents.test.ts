@@ -75,6 +75,23 @@ test('clauses have the numbers by which people speak of them, and notes stand wh
     '<li style="list-style-type: &quot;§ 2 &quot;"><p>Price</p>',
   );
 
+  const styled = (text: string, style: string) =>
+    `<w:p><w:pPr><w:pStyle w:val="${style}"/></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`;
+  const charter = archive('charter.docx', {
+    'word/document.xml': `<w:document ${WORD}><w:body>${styled('Aims', 'article')}${styled('Peace', 'section')}${styled('Now', 'rule')}
+      ${styled('Means', 'article')}${styled('Talks', 'section')}${styled('Soon', 'rule')}</w:body></w:document>`,
+    // A style has its level, and the list of the one it is based on.
+    'word/styles.xml': `<w:styles ${WORD}><w:style w:styleId="article"><w:pPr><w:numPr><w:numId w:val="4"/></w:numPr></w:pPr></w:style>
+      ${['section', 'rule'].map((id, index) => `<w:style w:styleId="${id}"><w:basedOn w:val="article"/><w:pPr><w:numPr><w:ilvl w:val="${index + 1}"/></w:numPr></w:pPr></w:style>`).join('')}</w:styles>`,
+    'word/numbering.xml': `<w:numbering ${WORD}><w:abstractNum w:abstractNumId="1"><w:numStyleLink w:val="Charter"/></w:abstractNum>
+      <w:abstractNum w:abstractNumId="2"><w:styleLink w:val="Charter"/>${level(0, 'upperRoman', 'Article %1')}
+      ${level(1, 'decimal', '%1.%2').replace('</w:lvl>', '<w:isLgl/></w:lvl>')}${level(2, 'decimal', '§ %3').replace('</w:lvl>', '<w:lvlRestart w:val="0"/></w:lvl>')}</w:abstractNum>
+      <w:num w:numId="4"><w:abstractNumId w:val="1"/></w:num></w:numbering>`,
+  });
+  expect(await readDocumentText(charter)).toBe(
+    'Article I Aims\n  1.1 Peace\n    § 1 Now\nArticle II Means\n  2.1 Talks\n    § 2 Soon',
+  );
+
   const list = (items: string, attributes = '') => `<text:list text:style-name="L" ${attributes}>${items}</text:list>`;
   const entry = (text: string, inner = '') => `<text:list-item><text:p>${text}</text:p>${inner}</text:list-item>`;
   const openDocument = archive('contract.odt', {

@@ -13,7 +13,7 @@ const MAX_STYLE_PARENTS = 20;
 
 interface ParagraphStyle {
   heading?: number;
-  numbering?: XmlElement;
+  numbering: (XmlElement | undefined)[];
 }
 
 /** Nothing for an archive that is no such document. */
@@ -73,7 +73,7 @@ class WordReader {
     const properties = childNamed(paragraph, 'w:pPr');
     const style = this.#style(valueOf(properties, 'w:pStyle'));
     // Also one without text has a number.
-    const mark = this.#numbering.next(childNamed(properties, 'w:numPr'), style.numbering);
+    const mark = this.#numbering.next([childNamed(properties, 'w:numPr'), ...style.numbering]);
     if (!hasContent(runs)) return;
     if (style.heading !== undefined) {
       const number = mark?.number === undefined ? [] : [{ text: `${mark.number} ` }];
@@ -153,12 +153,12 @@ class WordReader {
 
   /** A style has what it doesn't say from the one it is based on. */
   #style(id: string | undefined): ParagraphStyle {
-    const found: ParagraphStyle = {};
+    const found: ParagraphStyle = { numbering: [] };
     for (let steps = 0, next = id; next !== undefined && steps < MAX_STYLE_PARENTS; steps += 1) {
       const style = this.#styles.get(next);
       const properties = childNamed(style, 'w:pPr');
       found.heading ??= headingLevel(valueOf(style, 'w:name'), valueOf(properties, 'w:outlineLvl'));
-      found.numbering ??= childNamed(properties, 'w:numPr');
+      found.numbering.push(childNamed(properties, 'w:numPr'));
       next = valueOf(style, 'w:basedOn');
     }
     return found;

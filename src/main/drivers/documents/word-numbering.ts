@@ -1,6 +1,7 @@
 import { childNamed, descendants } from '../../../lib/formats/xml.ts';
 import type { XmlElement } from '../../../lib/formats/xml.ts';
 import { writtenNumber } from './list-numbers.ts';
+import { isSwitchedOn } from './office-package.ts';
 
 const MAX_LEVEL = 8;
 export interface ListMark {
@@ -14,7 +15,7 @@ export class WordNumbering {
   readonly #lists: ReadonlyMap<string, XmlElement>;
   readonly #definitions: ReadonlyMap<string, XmlElement>;
   /** By definition: lists with the same one go on with each other's numbers. */
-  readonly #counts = new Map<string, number[]>();
+  readonly #counts = new Map<string, (number | undefined)[]>();
   readonly #begun = new Set<string>();
 
   constructor(numbering: XmlElement | undefined) {
@@ -22,16 +23,18 @@ export class WordNumbering {
     this.#definitions = byAttribute(numbering, 'w:abstractNum', 'w:abstractNumId');
   }
 
-  /** To be asked once for each paragraph, in their order. */
-  next(own: XmlElement | undefined, ofStyle: XmlElement | undefined): ListMark | undefined {
-    const given = (name: string): string | undefined => valueOf(own, name) ?? valueOf(ofStyle, name);
+  /** To be asked once for each paragraph, in their order: with its own properties before those of its styles. */
+  next(properties: readonly (XmlElement | undefined)[]): ListMark | undefined {
+    const given = (name: string): string | undefined => properties.flatMap((each) => valueOf(each, name) ?? [])[0];
     const id = given('w:numId');
     // A paragraph leaves its style's list with the id 0.
     if (id === undefined || id === '0') return undefined;
     const level = Math.min(MAX_LEVEL, Math.max(0, Number(given('w:ilvl')) || 0));
     const list = this.#lists.get(id);
-    const definition = valueOf(list, 'w:abstractNumId') ?? `list ${id}`;
-    const levels = byAttribute(this.#definitions.get(definition), 'w:lvl', 'w:ilvl');
+    const definition = this.#definitionOf(list) ?? `list ${id}`;
+    const levels = new Map(
+      [this.#definitions.get(definition), list].flatMap((each) => [...byAttribute(each, 'w:lvl', 'w:ilvl')]),
+    );
     const startOf = (at: number): number => Number(valueOf(levels.get(String(at)), 'w:start') ?? 1) || 0;
     const counts = this.#counts.getOrInsertComputed(definition, () => []);
     const isNew = !this.#begun.has(`${id} ${level}`);
@@ -40,9 +43,16 @@ export class WordNumbering {
     this.#begun.add(`${id} ${level}`);
     const last = counts[level];
     counts[level] = restart !== undefined ? Number(restart) || 0 : last === undefined ? startOf(level) : last + 1;
-    counts.length = level + 1;
+    for (let deeper = level + 1; deeper < counts.length; deeper += 1) {
+      // Sections may count on through all chapters.
+      const restartsBehind = Number(valueOf(levels.get(String(deeper)), 'w:lvlRestart') ?? deeper);
+      if (level < restartsBehind) counts[deeper] = undefined;
+    }
 
-    const formatOf = (at: number): string => valueOf(levels.get(String(at)), 'w:numFmt') ?? 'decimal';
+    // Article II may begin with 2.1.
+    const isPlain = isSwitchedOn(levels.get(String(level)), 'w:isLgl');
+    const formatOf = (at: number): string =>
+      (isPlain ? undefined : valueOf(levels.get(String(at)), 'w:numFmt')) ?? 'decimal';
     if (formatOf(level) === 'bullet') return { level };
     const pattern = valueOf(levels.get(String(level)), 'w:lvlText') ?? `%${level + 1}.`;
     const number = pattern
@@ -52,6 +62,14 @@ export class WordNumbering {
       })
       .trim();
     return number === '' ? undefined : { level, number };
+  }
+
+  /** Some only name a list style, which another one defines. */
+  #definitionOf(list: XmlElement | undefined): string | undefined {
+    const id = valueOf(list, 'w:abstractNumId');
+    const style = valueOf(this.#definitions.get(id ?? ''), 'w:numStyleLink');
+    const [styled] = [...this.#definitions].find(([, each]) => style && valueOf(each, 'w:styleLink') === style) ?? [];
+    return styled ?? id;
   }
 }
 
