@@ -42,6 +42,14 @@ test('a text document keeps its headings, lists and tables, and loses what was d
   expect(html).toContain('<h2>Plan &amp; cost</h2>\n<p><strong>new</strong> text</p>');
   expect(html).toContain('<td><p>&lt;b&gt;</p></td>');
 
+  const field = (data: string) => `<w:r><w:fldChar w:fldCharType="begin"><w:ffData>${data}</w:ffData></w:fldChar></w:r>`;
+  const form = archive('form.docx', {
+    'word/document.xml': `<w:document ${WORD}><w:body><w:p>${field('<w:checkBox><w:default w:val="0"/><w:checked/></w:checkBox>')}<w:r><w:t>yes</w:t></w:r>
+      ${field('<w:checkBox><w:default w:val="0"/></w:checkBox>')}<w:r><w:t>no, in </w:t></w:r>
+      ${field('<w:ddList><w:result w:val="1"/><w:listEntry w:val="May"/><w:listEntry w:val="June"/></w:ddList>')}</w:p></w:body></w:document>`,
+  });
+  expect(await readDocumentText(form)).toBe('☒yes☐no, in June');
+
   const openDocument = archive('a.odt', {
     'content.xml': `<office:document-content ${OPEN}><office:body><office:text><text:tracked-changes><text:deletion><text:p>old</text:p></text:deletion></text:tracked-changes>
     <text:h text:outline-level="9">Top</text:h><text:p><drawing:frame><drawing:image/></drawing:frame></text:p>
@@ -138,7 +146,10 @@ test('workbooks show what their cells show, without the blank cells around the d
     cellDisplay('4006381333931', 0),
     cellDisplay('1067', '00000'),
     cellDisplay('1234.5', 11),
-  ]).toEqual(['25.60%', '€1,234.50', '0.3', '36:00:00', '-5', '4006381333931', '01067', '1.23E+3']);
+    cellDisplay('0.285', 9),
+    cellDisplay('46382', 31),
+    cellDisplay('0.75', 32),
+  ]).toEqual(['25.60%', '€1,234.50', '0.3', '36:00:00', '-5', '4006381333931', '01067', '1.23E+3', '29%', '2026-12-26', '18:00:00']);
 
   const sheets = Array.from(
     { length: 31 },

@@ -35,11 +35,14 @@ const BUILT_IN: Readonly<Record<number, string>> = {
   48: '0.0E+0',
 };
 
+/** In Chinese, Japanese and Korean workbooks these are dates and times, each language has its own. What is less than a day is a time. */
+const isEastAsian = (format: number): boolean => (format >= 27 && format <= 36) || (format >= 50 && format <= 58);
+
 /** A number as its format shows it; dates are written the same way in every language. */
 export function cellDisplay(text: string, format: string | number, countsFrom1904 = false): string {
   const value = Number(text);
   if (text.trim() === '' || !Number.isFinite(value)) return text;
-  const code = typeof format === 'string' ? format : (BUILT_IN[format] ?? 'General');
+  const code = typeof format === 'string' ? format : builtIn(format, value);
   // Positive and negative numbers may have formats of their own. What stands in quotes or brackets is text, a colour or a condition.
   const pattern = code.split(';', 1)[0]?.replace(/"[^"]*"|\\.|_.|\*./g, '') ?? '';
   const isElapsed = /\[[hms]+\]/i.test(pattern);
@@ -48,6 +51,11 @@ export function cellDisplay(text: string, format: string | number, countsFrom190
   if (/general/i.test(plain)) return general(value);
   if (/[ymdhs]/i.test(plain) && value >= 0 && value < MAX_DATE_SERIAL) return dateAndTime(value, plain, countsFrom1904);
   return `${currencyOf(code)}${number(value, plain)}`;
+}
+
+function builtIn(format: number, value: number): string {
+  if (isEastAsian(format)) return value < 1 ? 'h:mm:ss' : 'yyyy-mm-dd';
+  return BUILT_IN[format] ?? 'General';
 }
 
 /** All the digits that a workbook keeps: article numbers have more than a narrow column shows. */
@@ -67,7 +75,8 @@ function number(value: number, pattern: string): string {
     minimumFractionDigits: Math.min(decimals, fraction.lastIndexOf('0') + 1),
     maximumFractionDigits: decimals,
     useGrouping: /[#0],[#0]/.test(pattern),
-  }).format(isPercent ? value * 100 : value);
+    // As Excel counts, 28.5 and not a trace less.
+  }).format(isPercent ? Number((value * 100).toPrecision(15)) : value);
   return isPercent ? `${shown}%` : shown;
 }
 

@@ -119,6 +119,17 @@ class WordReader {
         case 'w:sym':
           runs.push({ text: String.fromCharCode(Number.parseInt(child.attributes['w:char'] ?? '20', 16)), ...format });
           break;
+        // Of a form, Word keeps what was ticked and chosen beside the text.
+        case 'w:checkBox': {
+          const state = childNamed(child, 'w:checked') ? 'w:checked' : 'w:default';
+          runs.push({ text: isSwitchedOn(child, state) ? '☒' : '☐' });
+          break;
+        }
+        case 'w:ddList': {
+          const chosen = Number(valueOf(child, 'w:result') ?? valueOf(child, 'w:default') ?? 0);
+          runs.push({ text: [...descendants(child, 'w:listEntry')][chosen]?.attributes['w:val'] ?? '' });
+          break;
+        }
         case 'a:graphicData': {
           const note = noteOfGraphic(child);
           if (note === undefined) this.#addRuns(runs, child, format);
