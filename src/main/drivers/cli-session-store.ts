@@ -11,6 +11,7 @@ import {
   hashProjectPath,
   requireCliSession,
   type SessionFiles,
+  whenDamaged,
 } from './cli-session.ts';
 
 const MISSING_SESSION = 'CLI session is unavailable:';
@@ -54,7 +55,7 @@ export class CliSessionStore {
 
   /** Binds a session that somebody else named to a folder, whether it is known here or not. */
   async adopt(projectPath: string, sessionId: string, title: string): Promise<void> {
-    const known = this.live.get(sessionId) ?? (await this.#storage.read(this.#pathOf(sessionId)).catch(() => null));
+    const known = this.live.get(sessionId) ?? (await this.#storage.read(this.#pathOf(sessionId)).catch(whenDamaged));
     const projectPathHash = hashProjectPath(projectPath);
     const updatedAt = Date.now();
     await this.#keep(

@@ -103,7 +103,7 @@ export async function requireCliSession(
 }
 
 /** A thread goes on in another session, which is told the conversation. */
-function whenDamaged(error: unknown): void {
+export function whenDamaged(error: unknown): void {
   if (!(error instanceof CorruptFileError)) throw error;
 }
 

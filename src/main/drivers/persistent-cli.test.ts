@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AgentEvent } from '../../lib/types/agent-event.ts';
 import type { CliParseResult, CliTurnCommand, DriverCapabilities, TurnSendOptions } from '../../lib/types/driver.ts';
 import type { PreparedUtilityRuntime } from '../../lib/types/utility.ts';
@@ -247,6 +247,20 @@ test('a thread keeps one parked session, and a deleted one leaves no file', asyn
   await driver.adoptWriter(project, 'right', 'left');
   await driver.deleteSession(project, 'left');
   expect(await Promise.all(['left', 'right'].map((id) => driver.holdsSession(project, id)))).toEqual([false, false]);
+});
+
+test('a session that is bound to its folder again keeps what another instance has added, and what can’t be read now', async () => {
+  const [here, there] = [new ScriptDriver(root), new ScriptDriver(root)];
+  for (const [driver, word] of [here, there, here].map((each, index) => [each, `w${index}`] as const)) {
+    await driver.adoptSessionPath(project, 's', 'Thread');
+    await driver.sendPrompt(project, options('s', `echo '{"text":"${word}"}'`));
+    await vi.waitFor(async () => expect(await driver.isSessionBusy(project, 's')).toBe(false));
+  }
+  expect((await texts(here, 's')).filter((text) => text.startsWith('w'))).toEqual(['w0', 'w1', 'w2']);
+  const file = join(root, 'drivers/script/sessions/s.json');
+  rmSync(file);
+  mkdirSync(file);
+  await expect(new ScriptDriver(root).adoptSessionPath(project, 's', 'Thread')).rejects.toThrow('EISDIR');
 });
 
 test('the files of a turn reach its harness, and are cleaned up once', async () => {

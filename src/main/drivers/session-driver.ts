@@ -183,8 +183,9 @@ export abstract class SessionDriver implements AgentDriver {
   }
 
   /** Binds a session that the engine named to the folder its turns run in. */
-  adoptSessionPath(projectPath: string, sessionId: string, title: string): Promise<void> {
-    return this.#sessions.adopt(projectPath, sessionId, title);
+  async adoptSessionPath(projectPath: string, sessionId: string, title: string): Promise<void> {
+    await this.#catchUp(sessionId);
+    await this.#sessions.adopt(projectPath, sessionId, title);
   }
 
   async tagSessionThread(projectPath: string, sessionId: string, threadId: string): Promise<void> {
