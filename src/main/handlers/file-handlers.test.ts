@@ -109,7 +109,11 @@ test('a file that has nothing to show says why', async () => {
     ['log.txt', 'a'.repeat(3 * 1024 * 1024), 'This file has 3 MB. Texts are shown up to 2 MB.'],
     ['old.txt', Buffer.from([0x66, 0xfc, 0x72]), old],
     ['notepad.txt', Buffer.from('\uFEFFété', 'utf16le'), old],
-    ['plan.docx', 'no archive', 'This document could not be read. It may be damaged, or locked with a password.'],
+    [
+      'plan.docx',
+      'no archive',
+      'This document could not be read. It may be damaged, locked with a password, or too large once it is unpacked.',
+    ],
   ];
   for (const [name, content, reason] of cases) {
     await writeFile(join(root, name), content);

@@ -24,7 +24,7 @@ export async function whyNotShown(path: string): Promise<string> {
     if (isDocument) {
       return info.size > MAX_DOCUMENT_BYTES
         ? tooLarge('Documents', MAX_DOCUMENT_BYTES)
-        : 'This document could not be read. It may be damaged, or locked with a password.';
+        : 'This document could not be read. It may be damaged, locked with a password, or too large once it is unpacked.';
     }
     const { buffer, bytesRead } = await file.read(Buffer.alloc(PROBE_BYTES));
     const start = buffer.subarray(0, bytesRead);
