@@ -42,6 +42,14 @@ test('a text document keeps its headings, lists and tables, and loses what was d
   expect(html).toContain('<h2>Plan &amp; cost</h2>\n<p><strong>new</strong> text</p>');
   expect(html).toContain('<td><p>&lt;b&gt;</p></td>');
 
+  const row = (...cells: string[]) => `<w:tr>${cells.map((cell) => `<w:tc>${cell}</w:tc>`).join('')}</w:tr>`;
+  const price = (text: string, span = 1) =>
+    `<w:tcPr><w:gridSpan w:val="${span}"/></w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p>`;
+  const bill = archive('bill.docx', {
+    'word/document.xml': `<w:document ${WORD}><w:body><w:tbl>${row(price('Item'), price('Count'), price('Price'))}${row(price('Total', 2), price('9'))}</w:tbl></w:body></w:document>`,
+  });
+  expect(await readDocumentText(bill)).toBe('Item\tCount\tPrice\nTotal\t\t9');
+
   const field = (data: string) => `<w:r><w:fldChar w:fldCharType="begin"><w:ffData>${data}</w:ffData></w:fldChar></w:r>`;
   const form = archive('form.docx', {
     'word/document.xml': `<w:document ${WORD}><w:body><w:p>${field('<w:checkBox><w:default w:val="0"/><w:checked/></w:checkBox>')}<w:r><w:t>yes</w:t></w:r>

@@ -10,6 +10,8 @@ import type { ListMark } from './word-numbering.ts';
 const MAIN_PART = 'word/document.xml';
 const MAX_HEADING_LEVEL = 6;
 const MAX_STYLE_PARENTS = 20;
+/** Of a table in Word. */
+const MAX_COLUMNS = 63;
 
 interface ParagraphStyle {
   heading?: number;
@@ -50,8 +52,8 @@ class WordReader {
         case 'w:tbl':
           blocks.push({
             kind: 'table',
-            rows: [...children(child, 'w:tr')].map((row) =>
-              [...children(row, 'w:tc')].map((cell) => this.blocks(cell)),
+            rows: children(child, 'w:tr').map((row) =>
+              children(row, 'w:tc').flatMap((cell) => [this.blocks(cell), ...coveredBy(cell)]),
             ),
           });
           break;
@@ -174,6 +176,12 @@ class WordReader {
     }
     return found;
   }
+}
+
+/** An empty cell for each further column that this one takes, so that those behind it stay below their headings. */
+function coveredBy(cell: XmlElement): DocumentBlock[][] {
+  const columns = Number(valueOf(childNamed(cell, 'w:tcPr'), 'w:gridSpan')) || 1;
+  return Array.from({ length: Math.min(MAX_COLUMNS, columns) - 1 }, () => []);
 }
 
 /** Lists are told by the marks of their paragraphs alone. */
