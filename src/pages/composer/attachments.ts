@@ -17,10 +17,12 @@ export function draftFile(
   mime = '',
   size?: number,
 ): DraftFile {
+  const [named = DEFAULT_MIME_TYPE] = mimeTypeForPath(name).split(';', 1);
   return {
     path,
     name,
-    mime: mime || (mimeTypeForPath(name).split(';', 1)[0] ?? DEFAULT_MIME_TYPE),
+    // Desktops take a `go.mod` for music and an `.mts` for a film.
+    mime: named === DEFAULT_MIME_TYPE ? mime || named : named,
     ...(size !== undefined && { size }),
   };
 }
