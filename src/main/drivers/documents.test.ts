@@ -50,7 +50,8 @@ test('a text document keeps its headings, lists and tables, and loses what was d
   });
   expect(await readDocumentText(bill)).toBe('Item\tCount\tPrice\nTotal\t\t9');
 
-  const field = (data: string) => `<w:r><w:fldChar w:fldCharType="begin"><w:ffData>${data}</w:ffData></w:fldChar></w:r>`;
+  const field = (data: string) =>
+    `<w:r><w:fldChar w:fldCharType="begin"><w:ffData>${data}</w:ffData></w:fldChar></w:r>`;
   const form = archive('form.docx', {
     'word/document.xml': `<w:document ${WORD}><w:body><w:p>${field('<w:checkBox><w:default w:val="0"/><w:checked/></w:checkBox>')}<w:r><w:t>yes</w:t></w:r>
       ${field('<w:checkBox><w:default w:val="0"/></w:checkBox>')}<w:r><w:t>no, in </w:t></w:r>
@@ -120,6 +121,14 @@ test('clauses have the numbers by which people speak of them, and notes stand wh
   expect(await readDocumentText(openDocument)).toBe(
     '1. Scope\nBetween\n2. Price\n  2.a) Net\n  2.b) Due [In days].\n1. Anew',
   );
+  const heading = (text: string, depth: number) => `<text:h text:outline-level="${depth}">${text}</text:h>`;
+  const manual = archive('manual.odt', {
+    'styles.xml': `<office:styles ${OPEN}><text:outline-style><text:outline-level-style text:level="1" style:num-format="1"/>
+      <text:outline-level-style text:level="2" style:num-format="1" text:display-levels="2"/><text:outline-level-style text:level="3" style:num-format=""/></text:outline-style></office:styles>`,
+    'content.xml': `<office:document-content ${OPEN}><office:text>${heading('Start', 1)}${heading('Parts', 2)}${heading('Screws', 3)}
+      ${heading('Tools', 2)}${heading('Use', 1)}${heading('Daily', 2)}</office:text></office:document-content>`,
+  });
+  expect(await readDocumentText(manual)).toBe('1 Start\n1.1 Parts\nScrews\n1.2 Tools\n2 Use\n2.1 Daily');
 });
 
 test('a document that is too long to be read whole says so', async () => {
@@ -157,7 +166,19 @@ test('workbooks show what their cells show, without the blank cells around the d
     cellDisplay('0.285', 9),
     cellDisplay('46382', 31),
     cellDisplay('0.75', 32),
-  ]).toEqual(['25.60%', '€1,234.50', '0.3', '36:00:00', '-5', '4006381333931', '01067', '1.23E+3', '29%', '2026-12-26', '18:00:00']);
+  ]).toEqual([
+    '25.60%',
+    '€1,234.50',
+    '0.3',
+    '36:00:00',
+    '-5',
+    '4006381333931',
+    '01067',
+    '1.23E+3',
+    '29%',
+    '2026-12-26',
+    '18:00:00',
+  ]);
 
   const sheets = Array.from(
     { length: 31 },

@@ -52,7 +52,9 @@ function blocksOf(parent: XmlElement, reading: Reading, outer?: OpenList): Docum
           MAX_HEADING_LEVEL,
           Math.max(1, Math.trunc(Number(element.attributes['text:outline-level']) || 1)),
         );
-        return withContent(element, reading).map((runs) => ({ kind: 'heading', level, runs }));
+        const number = outer ? undefined : reading.numbers.ofHeading(element);
+        const mark = number === undefined ? [] : [{ text: `${number} ` }];
+        return withContent(element, reading).map((runs) => ({ kind: 'heading', level, runs: [...mark, ...runs] }));
       }
       case 'text:p':
         return withContent(element, reading).map((runs) => ({ kind: 'paragraph', runs }));
