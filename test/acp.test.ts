@@ -91,6 +91,14 @@ describe('a turn', () => {
     expect(model.lastRequest.text).toContain('My colour is blue');
   });
 
+  test('that is asked for a second time answers in a message of its own', async () => {
+    model.script({ text: 'Half of it' }, { text: 'All' });
+    for (const userMessageId of ['again', 'again']) await agent.ask(session, 'Hello', { userMessageId });
+    const messages = await agent.driver.loadMessages(home.project, session);
+    const answers = messages.filter(({ role }) => role === 'assistant');
+    expect(answers.map(({ parts }) => parts)).toMatchObject([[{ text: 'Half of it' }], [{ text: 'All' }]]);
+  });
+
   test('has its own price, though the agent tells only that of its whole session', async () => {
     using priced = home.driverFor(home.testAgent({ priced: true }));
     model.script({ text: 'Yes' }, { text: 'No' });

@@ -29,7 +29,7 @@ export interface CliSessionRecord {
   lastFailure?: string | undefined;
   /** A turn runs, or did when the app ended. */
   isAtWork?: boolean;
-  /** Numbers up to this one may be those of answers that were lost with such a turn. */
+  /** Numbers up to this one may be those of answers, also of such that were lost with a turn. */
   numbersTaken?: number;
   createdAt: number;
   updatedAt: number;

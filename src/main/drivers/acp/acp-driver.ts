@@ -142,8 +142,11 @@ export class AcpDriver extends SessionDriver {
     await this.#retire(sessionId);
     this.setTurnProvenance(sessionId, settings.providerId, settings.modelId, settings.thinkingLevel);
     this.appendUserMessage(session, options);
+    // A message that is sent again must not get the number of its first answer, which the app may have lost half-way.
+    const asked = session.messages.filter(({ role }) => role === 'user').length;
+    session.numbersTaken = Math.max(asked, (session.numbersTaken ?? 0) + 1);
     await this.persistSession(session);
-    const turn = this.#startTurn(projectPath, sessionId, session.messages.filter(({ role }) => role === 'user').length);
+    const turn = this.#startTurn(projectPath, sessionId, session.numbersTaken);
     this.emit({ type: 'session.status', sessionId, status: { state: 'working' } });
     try {
       if (!(await this.#mayLoad(projectPath, options))) throw new Error(unallowedPrograms(this.name));
