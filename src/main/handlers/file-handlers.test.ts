@@ -134,6 +134,8 @@ test('a text or a document can be read aloud, and nothing else', async () => {
     text: expect.stringContaining('Ada'),
     truncated: false,
   });
+  await writeFile(text, Buffer.from('Größe', 'latin1'));
+  expect(await invoke('speech:playgroundReadText', text)).toMatchObject({ text: 'Größe' });
   for (const name of ['app/blank.md', 'gone.txt'])
     expect(await invoke('speech:playgroundReadText', join(home, name))).toBeNull();
 });

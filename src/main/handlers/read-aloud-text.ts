@@ -1,4 +1,5 @@
 import { basename, extname } from 'node:path';
+import { decodeText } from '../../lib/formats/decode-text.ts';
 import { readPlainFile } from '../base/read-plain-file.ts';
 import { documentMimeForExtension } from '../drivers/document-attachment-meta.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
@@ -29,7 +30,7 @@ export async function readAloudText(
   const fileName = basename(path);
   const extension = extname(path).slice(1).toLowerCase();
   const content = TEXT_EXTENSIONS.has(extension)
-    ? (await readPlainFile(path)).toString('utf8')
+    ? decodeText(await readPlainFile(path))
     : await documentText(path, extension, backgroundIo);
   const text = content.replaceAll(/\r\n?/g, '\n').trimEnd();
   if (text === '') throw new Error('The file contains no readable text.');
