@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { WORKER_AGENT_BEHAVIOR_PROMPT } from '../../../lib/agent-behavior.ts';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
+import { onErrorCode } from '../../../lib/error-code.ts';
 import type { CompactionContext, TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { ResumableWorker } from '../../../lib/types/thread-transfer.ts';
 import type { UtilityGatewayEndpoint } from '../../../lib/types/utility.ts';
@@ -81,7 +82,8 @@ export class PiTdlRuntimeFiles {
 
   /** The files that the user guards are guarded on every machine; the app's own secrets are on this one alone. */
   async #remoteExtension(sessionId: string, options: PiExtensionOptions, elsewhere: PiElsewhere): Promise<string> {
-    const policy = await readFile(this.#host.storage.resolve(PI_FILE_POLICY_FILE), 'utf8').catch(() => '{}');
+    const path = this.#host.storage.resolve(PI_FILE_POLICY_FILE);
+    const policy = await readFile(path, 'utf8').catch(onErrorCode('ENOENT', '{}'));
     const sensitiveFilePolicyPath = await this.writeModule(sessionId, 'file-policy.json', policy);
     const entry = await elsewhere.publishExtension(sessionId);
     return piTdlCoreToolsExtension({ ...options, sensitiveFilePolicyPath, worksAlone: true }, entry);
