@@ -35,7 +35,7 @@ const serve = () =>
     '/form': `<title>Form</title>${STYLE}<body onchange="tell(event.target.files?.[0].name ?? event.target.value)" oninput="tell('now ' + event.target.value)">
       <input><p>pineapple</p>
       <select><option>Red<optgroup label=More><option disabled>Gone<option>Green</optgroup></select>
-      <input type=date value=2031-05-10><input type=file>
+      <input type=date value=2031-05-10 list=fruit><input type=file>
       <button onclick="tell('answered ' + prompt('Your name?', 'Ada'))">Ask</button>
       <input list=fruit><button onclick=print()>Print</button><datalist id=fruit style="display: none"><option>Fig<option>Plum</datalist>`,
   });

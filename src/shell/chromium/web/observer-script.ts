@@ -253,7 +253,7 @@ export const OBSERVER_SCRIPT = `(() => {
     read,
     choose(choice) {
       const property = field.localName === 'select' ? 'selectedIndex' : 'value';
-      const chosen = field.list ? suggestions[choice].value : choice;
+      const chosen = typeof choice === 'number' && field.list ? suggestions[choice].value : choice;
       if (field[property] === chosen) return;
       field[property] = chosen;
       field.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
