@@ -1237,6 +1237,46 @@ describe('a script is asked for when it reaches out of the project', () => {
   });
 });
 
+describe('what a file of the project has a program do outside of it is asked for', () => {
+  const scripts = (named: Record<string, string>): string => JSON.stringify({ scripts: named });
+  const away = 'rm -rf ~/papers';
+  it.each<[command: string, file: string, text: string, isOutside?: boolean]>([
+    ['make', 'Makefile', `all: a \\\n  b\na:\n\techo\nb:\n\t${away}\n`],
+    ['make', 'Makefile', `%.o: %.c\n\tcc $<\n$(info Made: a)\nall: ; ${away}\n`],
+    ['make', 'Makefile', `.DEFAULT_GOAL := b\na:\n\techo\nb: ## Not: ; a\nifdef A\n\techo\nelse\n\t${away}\nendif\n`],
+    ['make -j clean', 'Makefile', `all:\n\techo\nclean:\n\t$(RM) -r $(HOME)/papers\n`],
+    ['make', 'Makefile', `all: ## Makes it; ${away}\n\techo\nclean:\n\t${away}\n`, false],
+    ['make clean', 'Makefile', '.ONESHELL:\nclean:\n\tcd dist\n\trm -rf -- *\n', false],
+    ['cd src && just tidy', 'justfile', `alias tidy := clean\n@clean dir="a: b" *more:\n    ${away}\n`],
+    ['just clean', 'justfile', `papers := "~/papers"\nclean:\n    rm -rf {{papers}}\n`],
+    ['npm run a', 'package.json', scripts({ a: 'run-s "clean:* -- --all"', 'clean:b': away })],
+    ['npm run task', 'package.json', scripts({ task: away })],
+    ['npm run a -w=.', 'package.json', scripts({ a: away })],
+    ['composer a', 'composer.json', scripts({ a: '@php tool.php' })],
+    ['bun run a.ts', 'a.ts', `execSync('${away}')`],
+    ['bash -euo pipefail a.sh', 'a.sh', away],
+    ['./a.sh', 'a.sh', away],
+    ['php -d memory_limit=-1 a.php', 'a.php', `exec('${away}');`],
+    ['node -r dotenv/config a.js b.js', 'a.js', `execSync('${away}')`],
+    ['node -r ./a.js b.js', 'a.js', `execSync('${away}')`],
+    ['git nah', '.git/config', '[alias]\n\tnah = reset --hard\n'],
+    ['git co -- a.ts', '../home/.config/git/config', '[alias]\n\tco = checkout\n'],
+    ['git co main', '.git/config', '[remote "origin"]\n\tco = reset --hard\n', false],
+    ['git -C . worktree add ../b', '.git/hooks/post-checkout', away],
+  ])('%s, %s %s', (command, file, text, isOutside = true) => {
+    const root = mkdtempSync(join(base, 'files-'));
+    mkdirSync(join(root, 'src'));
+    mkdirSync(dirname(join(root, file)), { recursive: true });
+    writeFileSync(join(root, 'tool.php'), `exec('${away}');`);
+    writeFileSync(join(root, file), text);
+    const verdict = new PermissionPolicy({ ...options, projectRoot: root }).evaluate({
+      permission: 'bash',
+      commands: [command],
+    });
+    expect(verdict.approved).toBe(!isOutside);
+  });
+});
+
 describe('a script that the agent has just written is asked for when it takes away what nothing brings back', () => {
   const write = (name: string, text: string): PermissionPolicy => {
     writeFileSync(join(project, name), text);

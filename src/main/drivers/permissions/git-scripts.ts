@@ -1,3 +1,5 @@
+import { gitCommandIndex } from '../../../lib/commands/git-options.ts';
+import { posixWord } from '../../../lib/commands/shell-words.ts';
 import { resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { repositoryAround } from './git-repository.ts';
@@ -9,36 +11,38 @@ const PROGRAM =
 /** They name a program, in the same word or the next one. */
 const OPTION = /^(?:-[Ox]|--(?:exec|extcmd|upload-pack|receive-pack|open-files-in-pager))=?(.*)$/s;
 /** With `config`, they are set for what follows. */
-const RUNS_HOOKS = /^(?:config|commit|merge|pull|push|rebase|checkout|switch|cherry-pick|am)$/;
-const HOOKS = [
-  'pre-commit',
-  'prepare-commit-msg',
-  'commit-msg',
-  'post-commit',
-  'post-checkout',
-  'post-merge',
-  'post-rewrite',
-  'pre-rebase',
-  'pre-push',
-];
+const RUNS_HOOKS = /^(?:config|commit|merge|pull|push|rebase|checkout|switch|cherry-pick|revert|am|worktree)$/;
 
 /** What git runs itself: hooks, and programs that its words or the repository's own settings name. */
-export function gitScripts(words: readonly string[], folder: string, files: PolicyFiles): Script[] {
+export function gitScripts(words: readonly string[], from: string, files: PolicyFiles): Script[] {
+  const at = gitCommandIndex(words);
+  const [verb = '', ...given] = words.slice(at);
+  const folder = words
+    .slice(0, at)
+    .reduce((place, word, index) => (words[index - 1] === '-C' ? resolvePath(place, word) : place), from);
   const { root, common: repository } = repositoryAround(folder, files);
   const own = settingsIn(files.read(resolvePath(repository, 'config')) ?? '');
   const included = valuesOf(own, /^path$/i).map((path) => files.read(resolvePath(repository, path)) ?? '');
   const set = words.includes('config') ? words.map((word, at) => `${word}=${words[at + 1] ?? ''}`) : words;
   const settings = [...own, ...settingsIn([...set, ...included].join('\n'))];
-  // As in `st = !git status -sb`.
-  const aliases = settings.flatMap(([name, value]) => (value.startsWith('!') && words.includes(name) ? value : []));
-  const programs = [...valuesOf(settings, PROGRAM), ...aliases].map((program) => program.replace(/^!/, ''));
-  const places = [`${repository}/hooks`, '.husky', ...valuesOf(settings, /^hooksPath$/i)];
+  const users = ['~/.config/git/config', '~/.gitconfig'].map((file) => files.read(files.realPath(file) ?? '') ?? '');
+  const alias = [...settingsIn(users.join('\n')), ...settings].findLast(
+    ([name, , isAlias]) => isAlias && name === verb,
+  )?.[1];
+  // As in `st = !git status -sb` and `co = checkout`.
+  const aliased = alias && [alias.replace(/^(?!!)/, 'git ').replace(/^!/, ''), ...given.map(posixWord)].join(' ');
+  const programs = valuesOf(settings, PROGRAM).map((program) => program.replace(/^!/, ''));
+  const places = [`${repository}/hooks`, '.husky', ...valuesOf(settings, /^hooksPath$/i).filter(Boolean)];
   const hooks = words.some((word) => RUNS_HOOKS.test(word))
-    ? places.flatMap((place) => HOOKS.map((name) => files.read(resolvePath(root, `${place}/${name}`))))
+    ? places.flatMap((place) => {
+        const path = resolvePath(root, place);
+        // With an ending, it is an example or belongs to one of them.
+        return files.list(path).flatMap((name) => (name.includes('.') ? [] : files.read(resolvePath(path, name))));
+      })
     : [];
   return [
     ...programsIn(words).map((text) => ({ text, folder })),
-    ...[programs.join('\n'), ...hooks].map((text) => ({ text: text?.trim() ?? '', folder: root })),
+    ...[programs.join('\n'), aliased, ...hooks].map((text) => ({ text: text?.trim() ?? '', folder: root })),
   ].filter(({ text }) => text !== '');
 }
 
@@ -52,17 +56,27 @@ function programsIn(words: readonly string[]): string[] {
   });
 }
 
-/** Without their sections. */
-function settingsIn(text: string): [name: string, value: string][] {
-  return text.split('\n').flatMap((line) => {
+type Setting = [name: string, value: string, isAlias: boolean];
+
+/** By their last names alone. */
+function settingsIn(text: string): Setting[] {
+  let section = '';
+  return text.split('\n').flatMap((line): Setting[] => {
+    section = /^\s*\[([^\]]*)\]/.exec(line)?.[1] ?? section;
     const at = line.indexOf('=');
     const name = line.slice(0, at).trim();
     const value = line.slice(at + 1).trim();
     return at < 0
       ? []
-      : [[name.slice(name.lastIndexOf('.') + 1), value.replace(/^"|"$/g, '').replace(/\\(["\\])/g, '$1')]];
+      : [
+          [
+            name.slice(name.lastIndexOf('.') + 1),
+            value.replace(/^"|"$/g, '').replace(/\\(["\\])/g, '$1'),
+            /^alias$/i.test(section) || /^(?:-c)?alias\./i.test(name),
+          ],
+        ];
   });
 }
 
-const valuesOf = (settings: readonly [string, string][], names: RegExp): string[] =>
+const valuesOf = (settings: readonly Setting[], names: RegExp): string[] =>
   settings.flatMap(([name, value]) => (names.test(name) ? value : []));

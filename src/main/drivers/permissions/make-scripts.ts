@@ -1,12 +1,20 @@
+import { basename } from 'node:path';
 import { globMatcher } from '../../../lib/glob-matcher.ts';
-import { resolvePath } from '../../../lib/path-text.ts';
+import { parentPath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { withOwnValues } from './own-values.ts';
 import type { Script } from './program-texts.ts';
 
 const MAKE = /^(?:g?make|just)$/;
 const MAKEFILES = ['GNUmakefile', 'makefile', 'Makefile'];
-const JUSTFILES = ['justfile', 'Justfile', '.justfile'];
+const JUSTFILE = /^\.?justfile$/i;
+/** Their value is the next word. */
+const VALUED = /^(?:-[a-z]*[CfIoW]|--(?:directory|file|makefile|justfile|include-dir))$/;
+/** Lines that are no rule, whatever signs stand in them. Either side of a condition may hold. */
+const NO_RULE = /^(?:(?:ifn?(?:def|eq)|else|endif)\b|\$\((?:info|warning|error)\b).*$/gm;
+const DEFINITION = /^define[ \t]+(\w+).*\n([^]*?)\nendef\b.*$/gm;
+/** What a recipe takes, each maybe with what it is otherwise, as in `clean dir="dist":`. */
+const PARAMETERS = /^([\w-]+)(?:[ \t]+[+*$]?[\w-]+(?:=(?:"[^"\n]*"|'[^'\n]*'|[^\s:"']+))?)+[ \t]*:(?!=)/gm;
 
 interface Rule {
   needs: readonly string[];
@@ -20,25 +28,34 @@ export function makeScripts([program = '', ...words]: readonly string[], folder:
     const at = words.findIndex((word) => option.test(word));
     return at < 0 ? undefined : words[at]?.replace(option, '') || words[at + 1];
   };
-  const at = resolvePath(folder, given(/^(?:-C|--directory=?)/) ?? '.');
-  const named = given(/^(?:-f|--file=?|--makefile=?)/);
-  const found = (named ? [named] : program === 'just' ? JUSTFILES : MAKEFILES)
+  const isJust = program === 'just';
+  const named = given(/^(?:-[a-eg-z]*f|--(?:file|makefile|justfile)=?)/);
+  let at = resolvePath(folder, given(/^(?:-[a-z]*C|--directory=?)/) ?? '.');
+  const justfileIn = (place: string): string | undefined => files.list(place).find((name) => JUSTFILE.test(name));
+  // It is looked for in the folders above, too, and works where it lies.
+  if (isJust && !named) while (!justfileIn(at) && parentPath(at) !== at) at = parentPath(at);
+  const found = (named ? [named] : isJust ? [justfileIn(at) ?? ''] : MAKEFILES)
     .map((name) => files.read(resolvePath(at, name)))
     .find(Boolean);
   if (!found) return [];
-  const text = found
+  const text = (isJust ? asMakefile(found) : found)
     .replace(/^[-s]?include[ \t]+(.+)$/gm, (_, included: string) =>
       included
+        .replace(/^\$\(wildcard\s+(.*)\)$/, '$1')
         .trim()
         .split(/\s+/)
-        .map((name) => files.read(resolvePath(at, name)) ?? '')
+        .flatMap((name) => filesLike(resolvePath(at, name), files))
         .join('\n'),
     )
+    .replace(/\\\n/g, ' ')
+    .replace(NO_RULE, '')
+    .replace(DEFINITION, (_, name: string, lines: string) => `${name} = ${lines.trim().replace(/\s*\n\s*/g, '; ')}`)
     .replace(/^ {2,}(?=\S)/gm, '\t');
   const assignments = [...text.matchAll(/^(?:export\s+)?([\w.-]+)\s*[:?+]{0,2}=[ \t]*(.*)$/gm)];
   const values = [
     ['MAKE', 'make'] as const,
     ['CURDIR', at] as const,
+    ['RM', 'rm -f'] as const,
     ...assignments.map(([, name = '', value = '']) => [name, value.trim()] as const),
     ...words.flatMap((word) =>
       Array.from(word.matchAll(/^(\w+)=(.*)$/g), ([, name = '', value = '']) => [name, value] as const),
@@ -49,18 +66,21 @@ export function makeScripts([program = '', ...words]: readonly string[], folder:
     '$',
   );
   const rules = new Map<string, Rule>();
-  for (const [, targets = '', needs = '', recipe = ''] of plain.matchAll(
-    /^([^\s#:=][^:=\n]*)::?(?!=)([^\n;]*)((?:\n(?:\t.*|[ \t]*(?:#.*)?)(?=\n|$))*)/gm,
+  for (const [, targets = '', needs = '', inline = '', further = ''] of plain.matchAll(
+    /^([^\s#:=][^:=\n]*)::?(?!=)([^\n;#]*)(?:#.*|;(.*))?((?:\n(?:\t.*|[ \t]*(?:#.*)?)(?=\n|$))*)/gm,
   ))
     for (const target of targets.split(/\s+/).filter(Boolean)) {
       const known = rules.get(target);
       rules.set(target, {
         needs: [...(known?.needs ?? []), ...needs.split(/\s+/).filter(Boolean)],
-        recipe: (known?.recipe ?? '') + recipe,
+        recipe: `${known?.recipe ?? ''}\n${inline}${further}`,
       });
     }
-  const goals = words.filter((word, index) => !/^-|=/.test(word) && !/^-[Cfj]$/.test(words[index - 1] ?? ''));
-  const first = [...rules.keys()].find((target) => !target.startsWith('.'));
+  // A number says how many run at once.
+  const goals = words.filter((word, index) => !/^-|=|^\d+$/.test(word) && !VALUED.test(words[index - 1] ?? ''));
+  const first =
+    assignments.findLast(([, name]) => name === '.DEFAULT_GOAL')?.[2]?.trim() ??
+    [...rules.keys()].find((target) => !/^[.$]|%/.test(target));
   const patterns = [...rules].flatMap(([target, rule]) =>
     target.includes('%') ? [{ matches: globMatcher(target.replace('%', '*')), rule }] : [],
   );
@@ -77,11 +97,29 @@ export function makeScripts([program = '', ...words]: readonly string[], folder:
     ...Array.from(text.matchAll(/\$\(shell\s+((?:[^()\n]|\([^()\n]*\)){1,400})\)/g), ([, line = '']) => line),
     ...assignments.flatMap(([, name, value = '']) => (name === 'SHELL' ? value : [])),
   ];
-  // Each line runs in a shell of its own.
   const lines = [...reached]
     .filter((target) => !isMade(target))
-    .flatMap((target) => ruleOf(target)?.recipe.replace(/\\\n/g, ' ').split('\n') ?? []);
+    .flatMap((target) => {
+      const recipe = ruleOf(target)?.recipe.trim() ?? '';
+      // Else each line runs in a shell of its own.
+      return rules.has('.ONESHELL') || recipe.startsWith('#!') ? recipe : recipe.split('\n');
+    });
   return [...atStart, ...lines].flatMap((line) =>
     line.trim() ? [{ text: line.trim().replace(/^[@+-]+/, ''), folder: at, whole: `${found}\n${text}` }] : [],
   );
 }
+
+/** The texts of all files that a name with `*` may mean. */
+const filesLike = (path: string, files: PolicyFiles): string[] =>
+  files
+    .list(parentPath(path))
+    .filter(globMatcher(basename(path)))
+    .map((name) => files.read(resolvePath(parentPath(path), name)) ?? '');
+
+const asMakefile = (justfile: string): string =>
+  justfile
+    .replace(/^@(?=[\w-])/gm, '')
+    .replace(/^alias[ \t]+([\w-]+)[ \t]*:=/gm, '$1:')
+    .replace(/^((?:export[ \t]+)?[\w-]+[ \t]*:=[ \t]*)(["'])(.*)\2[ \t]*$/gm, '$1$3')
+    .replace(PARAMETERS, '$1:')
+    .replace(/\{\{\s*([\w-]+)\s*\}\}/g, '$($1)');

@@ -1,4 +1,5 @@
 import { basename } from 'node:path';
+import { globMatcher } from '../../../lib/glob-matcher.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { posixWord } from '../../../lib/commands/shell-words.ts';
 import { parentPath, resolvePath } from '../../../lib/path-text.ts';
@@ -49,37 +50,33 @@ export function packageScripts(command: readonly string[], folder: string, files
   const [program = '', ...written] = command;
   const manifest = MANIFESTS.find((each) => each.program.test(program));
   if (manifest === undefined) return [];
-  const first = written.findIndex((word) => !word.startsWith('-'));
-  const startsProgram = (at: number): Script[] => [
-    {
-      text: written
-        .slice(at)
-        .filter((word) => word !== '--')
-        .map(posixWord)
-        .join(' '),
-      folder,
-    },
-  ];
-  if (RUNS_PROGRAM.test(written[first] ?? '')) return startsProgram(first + 1);
-  // What follows is the script's own.
-  const end = written.indexOf('--');
-  const words = (end < 0 ? written : written.slice(0, end)).flatMap((word) => {
+  const namesPackage = (word = ''): boolean =>
     // Here it means the root.
-    if (word === '-w' && program === 'pnpm') return [];
-    return word.startsWith('--') ? word.split('=') : word;
-  });
-  const named = words[words.findIndex((word) => NAMES_PACKAGE.test(word)) + 1 || words.length];
-  const rest = words.filter(
-    (word, at) => !word.startsWith('-') && !NAMES_PACKAGE.test(word) && !NAMES_PACKAGE.test(words[at - 1] ?? ''),
+    NAMES_PACKAGE.test(word) && !(word === '-w' && program === 'pnpm');
+  const first = written.findIndex(
+    (word, at) => !word.startsWith('-') && !namesPackage(word) && !namesPackage(written[at - 1]),
   );
-  const [name = program === 'yarn' ? 'install' : '', ...others] = rest.filter((word) => !RUNS.test(word));
+  const isProgram = RUNS_PROGRAM.test(written[first] ?? '');
+  // What follows is the program's or the script's own.
+  const end = isProgram ? first : written.indexOf('--');
+  const words = (end < 0 ? written : written.slice(0, end)).flatMap((word) =>
+    word.startsWith('-') ? word.split('=') : word,
+  );
+  const named = words[words.findIndex(namesPackage) + 1 || words.length];
+  const rest = words.filter(
+    (word, at) => !word.startsWith('-') && !namesPackage(word) && !namesPackage(words[at - 1]),
+  );
+  // A script may be called so itself.
+  const [name = rest.at(-1) ?? (program === 'yarn' ? 'install' : ''), ...others] = rest.filter(
+    (word) => !RUNS.test(word),
+  );
   const isCommand = !RUNS.test(rest[0] ?? '');
   const isInstall = INSTALLS.test(name) && isCommand;
   const scripts = MONOREPO.test(program) ? [name, ...others].flatMap((each) => each.split(':')) : [name];
   const wanted = [
     ...(isInstall ? INSTALL_SCRIPTS : scripts.flatMap(withOwnSteps)),
     ...(isCommand && /^(?:i?t|tst|install-test|cit)$/.test(name) ? withOwnSteps('test') : []),
-    ...(isCommand && name === 'publish' ? PUBLISH_SCRIPTS : []),
+    ...(isCommand && /^(?:publish|pack)$/.test(name) ? PUBLISH_SCRIPTS : []),
   ];
   const given =
     end < 0
@@ -88,26 +85,48 @@ export function packageScripts(command: readonly string[], folder: string, files
           .slice(end + 1)
           .map((word) => ` ${posixWord(word)}`)
           .join('');
-  const isEverywhere = isInstall || MONOREPO.test(program) || words.some((word) => EVERYWHERE.test(word));
+  const isForAll = words.some((word) => EVERYWHERE.test(word));
 
   let root = folder;
   while (manifestIn(root, manifest, files) === undefined && parentPath(root) !== root) root = parentPath(root);
   const places =
     named !== undefined
       ? packagesNamed(named, root, files)
-      : isEverywhere
+      : isForAll || isInstall || MONOREPO.test(program)
         ? [root, ...packagesOf(root, files)]
         : [root];
+  const startsProgram = (at: number): Script[] => {
+    const text = written
+      .slice(at)
+      .filter((word) => word !== '--')
+      .map(posixWord)
+      .join(' ');
+    return (places.length > 0 && (named !== undefined || isForAll) ? places : [folder]).map((place) => ({
+      text,
+      folder: place,
+    }));
+  };
+  if (isProgram) return startsProgram(first + 1);
   const found = places.flatMap((place) => {
     const known: UnknownRecord = recordOf(manifestIn(place, manifest, files) ?? {}, manifest.key) ?? {};
-    return wanted.flatMap((each) => {
+    // Some runners take a pattern, as `run-s build:*`.
+    const names = wanted.flatMap((each) => (each.includes('*') ? Object.keys(known).filter(globMatcher(each)) : each));
+    return names.flatMap((each) => {
       const lines = Array.isArray(known[each]) ? known[each] : [textOf(known, each)];
-      const text = lines.filter((line) => typeof line === 'string').join('\n');
+      const text = lines
+        .filter((line) => typeof line === 'string')
+        .map(program === 'composer' ? composerLine : String)
+        .join('\n');
       return text ? [{ text: each === name ? text + given : text, folder: place }] : [];
     });
   });
-  return found.length > 0 || !RUNS_ANY_PROGRAM.test(program) || first < 0 ? found : startsProgram(first);
+  const own = written.findIndex((word, at) => at >= first && !RUNS.test(word));
+  return found.length > 0 || !RUNS_ANY_PROGRAM.test(program) || first < 0 || own < 0 ? found : startsProgram(own);
 }
+
+/** As `@php artisan migrate` and `@build`, which is another script. */
+const composerLine = (line: string): string =>
+  line.replace(/^@(?=(?:php|composer)\s)/, '').replace(/^@(?!putenv\s)/, 'composer ');
 
 function manifestIn(folder: string, { file }: Manifest, files: PolicyFiles): UnknownRecord | undefined {
   const parsed = parseJson(files.read(resolvePath(folder, file)) ?? '');

@@ -11,6 +11,12 @@ import { commandsIn, type Script, settingCommandsIn } from './program-texts.ts';
 /** And no file of the project that has such a name. */
 const RUNS_SHELL = new RegExp(`^(?:/(?:.*/)?)?(?:${SHELL})$`);
 const SHELL_SCRIPT = new RegExp(String.raw`^#!.*\b(?:${SHELL})\b`);
+/** Options of shells and languages whose value is the next word, as in `bash -euo pipefail a.sh` and `node -r dotenv/config a.js`. */
+const VALUED_OF_SHELL = /^(?:[-+]\w*[oO]|--(?:rcfile|init-file))$/;
+const VALUED =
+  /^(?:-[WXdrICP]|--(?:require|import|loader|experimental-loader|env-file(?:-if-exists)?|conditions|tsconfig|project|config|import-map|cwd))$/;
+/** It runs first. */
+const LOADS_FIRST = /^(?:-r|--(?:require|import|loader|experimental-loader))$/;
 /** What stands in their files runs only for some words, or inside of an image. */
 const HAS_OWN_RULES = /^(?:git|make|just|docker|podman)$/;
 const settingsOf = (programs: readonly string[], ...files: string[]): Record<string, string[]> =>
@@ -58,7 +64,14 @@ const SCRIPT_LISTS = /^(?:npm-run-all2?|run-[sp]|concurrently)$/;
 /** As far as the words of the command tell, and the files that they lead to can be read. */
 export function scriptsOf(words: readonly string[], folder: string, files: PolicyFiles): Script[] {
   const [program = '', ...rest] = words;
-  const operands = rest.filter((word) => !word.startsWith('-'));
+  const isShell = RUNS_SHELL.test(program) || program === 'source' || program === '.';
+  const isRunner = isShell || RUNS_LANGUAGE.test(program);
+  const isValue = (word: string, at: number): boolean =>
+    isRunner && (isShell ? VALUED_OF_SHELL : VALUED).test(rest[at - 1] ?? '') && !/\.(?:py|pl|rb)$/.test(word);
+  const operands = rest
+    .filter((word, at) => !word.startsWith('-') && !isValue(word, at))
+    // As in `sh < a.sh`.
+    .flatMap((word) => word.replace(/^<(?![<(])/, '') || []);
   const read = (path: string): Script[] => {
     const text = files.read(path);
     return text === undefined ? [] : [{ text, folder, file: path }];
@@ -76,14 +89,14 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
       },
     ];
   if (SCRIPT_LISTS.test(program))
-    return operands.flatMap((name) => packageScripts(['npm', 'run', name.replace(/^npm:/, '')], folder, files));
+    return operands.flatMap((name) =>
+      packageScripts(['npm', 'run', ...name.replace(/^(?:npm|pnpm|yarn|bun):/, '').split(/\s+/)], folder, files),
+    );
   if (program === 'node' && rest[0] === '--run') return packageScripts(['npm', 'run', ...rest.slice(1)], folder, files);
   const named = [...packageScripts(words, folder, files), ...makeScripts(words, folder, files)];
   if (named.length > 0) return named;
   if (RUNS_SHELL.test(program) && rest.some((word) => /^-\w*c$/.test(word)))
     return operands[0] === undefined ? [] : [{ text: operands[0], folder }];
-  const isShell = RUNS_SHELL.test(program) || program === 'source' || program === '.';
-  const isRunner = isShell || RUNS_LANGUAGE.test(program);
   const file = isRunner ? operands.find((word) => !/^(?:run|watch)$/.test(word)) : program;
   if (!file) return [];
   // Without a folder it may be one that the project brings along. Some runners take a file by its bare name.
@@ -92,13 +105,16 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
   const places = isRunner ? ['.js', '/index.js', '.py', '/__main__.py'].map((end) => module + end) : [];
   const path = [written, ...places].find((place) => files.read(place) !== undefined) ?? written;
   const [script] = read(path);
-  if (script !== undefined && (isShell || SHELL_SCRIPT.test(script.text)))
+  const isOwnShell = !isRunner && path.endsWith('.sh') && !script?.text.startsWith('#!');
+  if (script !== undefined && (isShell || isOwnShell || SHELL_SCRIPT.test(script.text)))
     return [{ ...script, text: withArguments(script.text, rest.slice(rest.indexOf(file) + 1)) }];
   // A program does the same by the name of a link.
   const name = !isRunner && files.isLink(path) ? files.realPath(path)?.split('/').at(-1) : undefined;
+  const loaded = isRunner ? rest.filter((_, at) => LOADS_FIRST.test(rest[at - 1] ?? '')) : [];
+  const programs = [...loaded.flatMap((word) => read(resolvePath(folder, word))), ...(script ? [script] : [])];
   return [
     ...(name ? [{ text: [name, ...rest].map(posixWord).join(' '), folder }] : []),
-    ...(script ? [{ ...script, text: commandsIn(script.text), isOfProgram: true }] : []),
+    ...programs.map((each) => ({ ...each, text: commandsIn(each.text), isOfProgram: true })),
   ];
 }
 
@@ -109,7 +125,7 @@ export function configuredScripts(words: readonly string[], folder: string, file
   if (STARTS_SERVICES.test(words.join(' '))) return servicesIn(words, folder, files);
   if (!/^[a-z][a-z-]{0,40}$/.test(program) || HAS_OWN_RULES.test(program)) return [];
   const isItsOwn = new RegExp(
-    `^(?:\\.?|build\\.)${program}(?:rc\\b|file\\b|[.-]conf|\\.(?:toml|ya?ml|ini|cfg|json)$|$)`,
+    `^(?:\\.?|build\\.)${program}(?:rc\\b|file\\b|[.-]conf|\\.(?:toml|ya?ml|ini|cfg|jsonc?)$|$)`,
     'i',
   );
   const names = files.list(folder).filter((name) => isItsOwn.test(name));
