@@ -311,6 +311,31 @@ test('words that Codex has count as read, also where the disk has no room for th
   expect(JSON.stringify(request.mock.lastCall)).toContain('Skip the old ones');
 });
 
+test('a turn that only waits for its quota leaves the next one alone', async () => {
+  const driver = new TestDriver();
+  const { runtime } = driver.units;
+  const sessionId = await driver.createSession(folder, 'Import');
+  const session = await driver.base.requireSession(folder, sessionId);
+  const host = { threads: new Map() } as unknown as AppServerHost;
+  const quota = Promise.withResolvers<object>();
+  vi.spyOn(runtime, 'ensureAppServerHost').mockResolvedValue(host);
+  vi.spyOn(runtime, 'appServerRequest').mockImplementation(async (_host, method) => {
+    if (method === 'account/rateLimits/read') return quota.promise as Promise<Record<string, unknown>>;
+    if (method === 'turn/start') driver.activeTurns.get(sessionId)?.begun.resolve();
+    return { thread: { id: 'n' }, turn: { id: 'next' } };
+  });
+  const last = { ...runningTurn(host, 't'), session, completionReceived: true };
+  driver.activeTurns.set(sessionId, last);
+  runtime.endIfOver(last);
+  await driver.sendPrompt(folder, { sessionId, text: 'Now the tests', attachments: [], settings: {} });
+  const tool = { id: 'p', messageID: 'a', callID: 'a', type: 'tool', tool: 'x', state: { status: 'running' } } as const;
+  session.messages.push({ id: 'a', role: 'assistant', parts: [tool as never], createdAt: Date.now() });
+  quota.resolve({});
+  await last.ended.promise;
+  expect(session.messages.at(-1)?.parts).toEqual([tool]);
+  expect(driver.hasActiveTurn(sessionId)).toBe(true);
+});
+
 test('of the saved resets the one that would be lost first is used', async () => {
   const driver = new TestDriver();
   const { runtime, usage } = driver.units;

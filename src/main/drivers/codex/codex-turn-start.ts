@@ -72,8 +72,13 @@ export class CodexTurnStarter {
     const { sessionId, settings } = options;
     const { activeTurns, units } = this.#driver;
     const session = await this.#base.requireSession(projectPath, sessionId);
-    // Left over when the engine gave a silent turn up.
-    if (activeTurns.has(sessionId)) await units.turns.abort(projectPath, sessionId);
+    const last = activeTurns.get(sessionId);
+    if (last) {
+      // Left over when the engine gave a silent turn up.
+      await units.turns.abort(projectPath, sessionId);
+      // One that has its answer may still wait for its quota, and would then close the calls of this one.
+      await units.runtime.finishAppServerTurn(last);
+    }
     const model = resolveFastModelId(
       settings.modelId,
       settings.inferenceMode === 'fast' && settings.providerId === OPENAI_PROVIDER ? 'fast' : 'normal',
