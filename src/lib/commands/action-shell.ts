@@ -22,7 +22,7 @@ export function failFastActionScript(script: string, family: ShellFamily): strin
 }
 
 function failFastPosix(script: string): string {
-  return /^set\s+-[a-z]*e/i.test(firstLine(script, /^[#!]/)) ? script : `set -e\n${script}`;
+  return /^set\s+-[a-zA-Z]*e/.test(firstLine(script, /^[#!]/)) ? script : `set -e\n${script}`;
 }
 
 function failFastPowershell(script: string): string {

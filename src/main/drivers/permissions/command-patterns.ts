@@ -25,7 +25,7 @@ export const begins = (...commands: readonly string[]): string => `${START}(?:${
 /** Behind `xargs` a command needs no operand. */
 export const END = String.raw`(?=[\s;&|)"'${'`'}]|$)`;
 export const SHELL = '(?:ba|z|da|k|a|fi|c|tc)?sh|pwsh|powershell|iex|invoke-expression';
-export const LANGUAGE = String.raw`python[\d.]*|node|nodejs|nodemon|tsx|ts-node|ts-node-dev|bun|deno|ruby|perl|php|lua|[rR]script|julia|groovy|elixir|osascript|emacs`;
+export const LANGUAGE = String.raw`i?python[\d.]*|pypy[\d.]*|node|nodejs|nodemon|tsx|ts-node|ts-node-dev|bun|deno|ruby|perl|php|lua|[rR]script|julia|groovy|elixir|osascript|emacs`;
 export const RUNS_LANGUAGE = new RegExp(`^(?:${LANGUAGE})$`);
 export const DOWNLOAD = String.raw`\b(?:curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod)\b`;
 /** Nobody has read what comes out. */

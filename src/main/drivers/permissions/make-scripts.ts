@@ -12,7 +12,7 @@ const JUSTFILE = /^\.?justfile$/i;
 const VALUED = /^(?:-[a-z]*[CfIoW]|--(?:directory|file|makefile|justfile|include-dir))$/;
 /** Lines that are no rule, whatever signs stand in them. Either side of a condition may hold. */
 const NO_RULE = /^(?:(?:ifn?(?:def|eq)|else|endif)\b|\$\((?:info|warning|error)\b).*$/gm;
-const DEFINITION = /^define[ \t]+(\w+).*\n([^]*?)\nendef\b.*$/gm;
+const DEFINITION = /^define[ \t]+(\w+).*\n([^]{0,4000}?)\nendef\b.*$/gm;
 /** What a recipe takes, each maybe with what it is otherwise, as in `clean dir="dist":`. */
 const PARAMETERS = /^([\w-]+)(?:[ \t]+[+*$]?[\w-]+(?:=(?:"[^"\n]*"|'[^'\n]*'|[^\s:"']+))?)+[ \t]*:(?!=)/gm;
 

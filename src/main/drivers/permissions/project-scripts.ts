@@ -197,6 +197,9 @@ function commandAmong(words: readonly string[]): string[] {
   return start > 0 ? [given.map(posixWord).join(' ')] : [];
 }
 
+/** As in `su -c ./a.sh`. */
+const TAKES_COMMAND = /^(?:-\w*c|--(?:run|command|exec))$/;
+
 /** As in `concurrently "vite" "tsc -w"`, `node -e "…"`, `python3 - <<END` and `eval "$(cat a.txt)"`. */
 function textsIn({ words, folder, segment, later: [next] }: Step, { files, written }: FileReader): string[] {
   const tests = words.findIndex((word) => RUNS_TESTS.test(word));
@@ -204,7 +207,12 @@ function textsIn({ words, folder, segment, later: [next] }: Step, { files, writt
   const texts = TAKES_TEXTS.test(words[0] ?? '')
     ? []
     : // As a whole command for `watch`, it stands in the place of the program.
-      words.filter((word, at) => (at > 0 ? /[\s(]/ : /\s/).test(word) && !isTestName(at));
+      words.filter(
+        (word, at) =>
+          ((at > 0 ? /[\s(]/ : /\s/).test(word) ||
+            (/^\.{0,2}\//.test(word) && TAKES_COMMAND.test(words[at - 1] ?? ''))) &&
+          !isTestName(at),
+      );
   const taken = RUNS_TAKEN.test(words[0] ?? '')
     ? Array.from(segment.text.matchAll(TAKEN_FILE), ([, name = '']) => name)
     : [];

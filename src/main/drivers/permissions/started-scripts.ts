@@ -7,6 +7,7 @@ import { makeScripts } from './make-scripts.ts';
 import { withArguments } from './own-values.ts';
 import { packageScripts } from './package-scripts.ts';
 import { commandsIn, type Script, settingCommandsIn } from './program-texts.ts';
+import { filesNamed } from './touched-places.ts';
 
 /** And no file of the project that has such a name. */
 const RUNS_SHELL = new RegExp(`^(?:/(?:.*/)?)?(?:${SHELL})$`);
@@ -99,24 +100,33 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
     return operands[0] === undefined ? [] : [{ text: operands[0], folder }];
   const file = isRunner ? operands.find((word) => !/^(?:run|watch)$/.test(word)) : program;
   if (!file) return [];
-  // Without a folder it may be one that the project brings along. Some runners take a file by its bare name.
-  const written = resolvePath(folder, isRunner || /[/.]/.test(file) ? file : `node_modules/.bin/${file}`);
-  const module = rest.includes('-m') ? resolvePath(folder, file.replaceAll('.', '/')) : written;
-  const places = isRunner ? ['.js', '/index.js', '.py', '/__main__.py'].map((end) => module + end) : [];
-  const path = [written, ...places].find((place) => files.read(place) !== undefined) ?? written;
-  const [script] = read(path);
-  const isOwnShell = !isRunner && path.endsWith('.sh') && !script?.text.startsWith('#!');
-  if (script !== undefined && (isShell || isOwnShell || SHELL_SCRIPT.test(script.text)))
-    return [{ ...script, text: withArguments(script.text, rest.slice(rest.indexOf(file) + 1)) }];
-  // A program does the same by the name of a link.
-  const name = !isRunner && files.isLink(path) ? files.realPath(path)?.split('/').at(-1) : undefined;
+  // As in `for f in *.sh; do sh $f; done`, whose variable has its value by then.
+  const isPattern = isRunner && /[*?]/.test(file);
+  const started = isPattern ? filesNamed(folder, file, { files, home: files.realPath('~') ?? '/' }) : [file];
   const loaded = isRunner ? rest.filter((_, at) => LOADS_FIRST.test(rest[at - 1] ?? '')) : [];
-  const programs = [...loaded.flatMap((word) => read(resolvePath(folder, word))), ...(script ? [script] : [])];
   return [
-    ...(name ? [{ text: [name, ...rest].map(posixWord).join(' '), folder }] : []),
-    ...programs.map((each) => ({ ...each, text: commandsIn(each.text), isOfProgram: true })),
+    ...loaded.flatMap((word) => read(resolvePath(folder, word))).map(ofProgram),
+    ...started.flatMap((name) => {
+      // Without a folder it may be one that the project brings along. Some runners take a file by its bare name.
+      const written = resolvePath(folder, isRunner || /[/.]/.test(name) ? name : `node_modules/.bin/${name}`);
+      const module = rest.includes('-m') ? resolvePath(folder, name.replaceAll('.', '/')) : written;
+      const places = isRunner ? ['.js', '/index.js', '.py', '/__main__.py'].map((end) => module + end) : [];
+      const path = [written, ...places].find((place) => files.read(place) !== undefined) ?? written;
+      const [script] = read(path);
+      const isOwnShell = !isRunner && path.endsWith('.sh') && !script?.text.startsWith('#!');
+      if (script !== undefined && (isShell || isOwnShell || SHELL_SCRIPT.test(script.text)))
+        return { ...script, text: withArguments(script.text, rest.slice(rest.indexOf(file) + 1)) };
+      // A program does the same by the name of a link.
+      const linked = !isRunner && files.isLink(path) ? files.realPath(path)?.split('/').at(-1) : undefined;
+      return [
+        ...(linked ? [{ text: [linked, ...rest].map(posixWord).join(' '), folder }] : []),
+        ...(script ? [ofProgram(script)] : []),
+      ];
+    }),
   ];
 }
+
+const ofProgram = (script: Script): Script => ({ ...script, text: commandsIn(script.text), isOfProgram: true });
 
 /** What a tool is told to run by its settings, which mostly bear its name, as `vite.config.ts` and `.cargo/config.toml`. */
 export function configuredScripts(words: readonly string[], folder: string, files: PolicyFiles): Script[] {

@@ -47,7 +47,11 @@ export function removedPlace(
 }
 
 /** The file of a name, or those of a pattern. */
-export function filesNamed(folder: string | undefined, operand: string, { files, home }: FileReader): string[] {
+export function filesNamed(
+  folder: string | undefined,
+  operand: string,
+  { files, home }: Pick<FileReader, 'files' | 'home'>,
+): string[] {
   const at = operand.search(/[*?]/);
   const start = at < 0 ? operand.length : operand.lastIndexOf('/', at) + 1;
   const path = enter(folder, operand.slice(0, start) || '.', home);
