@@ -5,6 +5,7 @@ import { tomlValue } from '../../../lib/formats/toml-value.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { numberOf, recordOf } from '../../../lib/wire-readers.ts';
 import { type Elsewhere, filesIn, forSession, option } from '../elsewhere.ts';
+import { codexEffort } from './codex-models.ts';
 import { atTheirPlaces, parseCodexJsonLine } from './codex-stream-fold.ts';
 import { isEmptyReading, mapCodexRateLimits } from './codex-usage.ts';
 
@@ -72,9 +73,9 @@ export const elsewhere: Elsewhere = {
   },
 };
 
-/** The highest that Codex knows. */
+/** What each model knows. Its own list can't be asked for there. */
 function effortOf(thinkingLevel: string): string {
-  return thinkingLevel === 'max' || thinkingLevel === 'ultra' ? 'xhigh' : thinkingLevel;
+  return /^(?:max|ultra)$/.test(thinkingLevel) ? 'xhigh' : (codexEffort(thinkingLevel) ?? thinkingLevel);
 }
 
 function usedSince(before: UnknownRecord, total: UnknownRecord): UnknownRecord {

@@ -21,8 +21,13 @@ test.each<[string, Partial<HarnessTurn>, string]>([
   ],
   [
     'codex',
-    { nativeSessionId: 'n', settings: { permissionLevel: 'auto_review' }, paths: [], loadsProject: false },
-    'exec resume n --json --skip-git-repo-check -c sandbox_mode="workspace-write" -c projects={ "/srv/roof" = { "trust_level" = "untrusted" } } -- Mend it',
+    {
+      nativeSessionId: 'n',
+      settings: { permissionLevel: 'auto_review', thinkingLevel: 'minimal' },
+      paths: [],
+      loadsProject: false,
+    },
+    'exec resume n --json --skip-git-repo-check -c sandbox_mode="workspace-write" -c projects={ "/srv/roof" = { "trust_level" = "untrusted" } } -c model_reasoning_effort="low" -- Mend it',
   ],
   [
     'codex',
