@@ -134,4 +134,6 @@ test('A terminal starts in its folder, and an action stops at its first failure'
   const windows = remoteTerminalCommand({ shell: 'cmd', root: "C:\\it's’", environment: { A: '$b' } });
   expect(windows).toContain('-NoExit');
   expect(scriptOf(windows)).toBe("$env:A = '$b'\nSet-Location -LiteralPath 'C:\\it''s’’'\n");
+  const action = { root: undefined, environment: {}, script: 'npm test # all' };
+  expect(scriptOf(remoteTerminalCommand({ shell: 'cmd', ...action }))).toMatch(/ # all\n\}$/);
 });

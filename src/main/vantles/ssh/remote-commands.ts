@@ -180,7 +180,8 @@ export function remoteTerminalCommand({ shell, root, environment, variablesFile,
           'Remove-Item -LiteralPath $variables',
         ]),
     ...(root === undefined ? [] : [`Set-Location -LiteralPath ${powershellLiteral(root)}`]),
-    script === undefined ? '' : `& { ${failFastActionScript(script, 'powershell')} }`,
+    // Its last line may end with a comment.
+    script === undefined ? '' : `& { ${failFastActionScript(script, 'powershell')}\n}`,
   ];
   return windowsEncodedCommand(lines.join('\n'), script === undefined);
 }
