@@ -267,6 +267,21 @@ test('a turn is at work as long as an agent is that it started', () => {
   }
 });
 
+test.each([
+  [undefined, 'Too many refusals'],
+  [true, undefined],
+])('a turn that Codex breaks off by itself has failed (stopped by the user: %s)', (interrupted, failure) => {
+  const driver = new TestDriver();
+  vi.spyOn(driver.units.runtime, 'endIfOver').mockReturnValue();
+  const notifications = new CodexNotifications(driver, {} as CodexBaseHost);
+  const host = {} as AppServerHost;
+  const active = { ...runningTurn(host, 't'), ...(interrupted && { interrupted }) };
+  driver.activeTurns.set('s', active);
+  const turn = { id: 't', status: 'interrupted', error: { message: 'Too many refusals' } };
+  notifications.handle(host, 'turn/completed', { threadId: 'n', turn });
+  expect(active.failure?.text).toBe(failure);
+});
+
 test('an answer that comes as the turn ends is not lost', async () => {
   const driver = new TestDriver();
   const host = {} as AppServerHost;

@@ -143,7 +143,7 @@ export class CodexNotifications {
       units.sessions.takeCompactionSummary(compaction, item);
     if (method === 'turn/completed') {
       const turn = recordOf(params, 'turn') ?? {};
-      const failure = turn['status'] === 'interrupted' ? 'The summary was stopped.' : failureOf(turn)?.text;
+      const failure = failureOf(turn)?.text ?? (turn['status'] === 'interrupted' ? 'The summary was stopped.' : undefined);
       units.sessions.settleCompaction(threadId, compaction, failure);
     }
     return true;
@@ -224,8 +224,9 @@ export class CodexNotifications {
     if (active.completionReceived || textOf(turn, 'id') !== active.turnId) return;
     active.completionReceived = true;
     active.ended.resolve();
-    active.interrupted ||= turn['status'] === 'interrupted';
-    active.failure = failureOf(turn);
+    const isInterrupted = turn['status'] === 'interrupted';
+    active.failure = active.interrupted && isInterrupted ? undefined : failureOf(turn);
+    active.interrupted ||= isInterrupted;
     const { units } = this.#driver;
     const final = finalAnswerEvents(turnMessages(active), active.session.id);
     // Words that come while agents work on needn't wait for commands in the background.
@@ -244,8 +245,9 @@ export class CodexNotifications {
   }
 }
 
+/** Codex also breaks a turn off by itself, as after too many refusals, and then says why. */
 function failureOf(turn: UnknownRecord): { error: UnknownRecord; text: string } | undefined {
-  if (turn['status'] !== 'failed') return undefined;
-  const error = recordOf(turn, 'error') ?? {};
-  return { error, text: codexFailureText(error) };
+  const error = recordOf(turn, 'error');
+  if (turn['status'] !== 'failed' && !(turn['status'] === 'interrupted' && error)) return undefined;
+  return { error: error ?? {}, text: codexFailureText(error ?? {}) };
 }
