@@ -101,6 +101,8 @@ const ITEM_TYPES: Readonly<Record<string, string>> = {
   collabAgentToolCall: 'collab_tool_call',
   planUpdate: 'plan_update',
   todoList: 'todo_list',
+  webSearch: 'web_search',
+  imageGeneration: 'image_generation',
 };
 
 /** An item of the app server in the words of the one-shot runs. */
@@ -141,6 +143,8 @@ export function toolInput(item: UnknownRecord): UnknownRecord {
   }
   const code = textOf(item, 'input');
   if (code !== undefined) return { code };
+  const query = textOf(item, 'query');
+  if (query) return { query };
   for (const key of [...PLAN_FIELDS, 'changes']) {
     const list = listOf(item, key);
     if (list) return { [key]: list };

@@ -51,12 +51,25 @@ describe('an item', () => {
       { type: 'subagent', activity: { status: 'completed', childSessionId: 't', description: 'look around' } },
     ],
     [
+      'a search of the web',
+      { type: 'webSearch', query: 'oak prices', action: null },
+      { tool: 'web_search', state: { status: 'completed', input: { query: 'oak prices' } } },
+    ],
+    [
       "words of a sub-agent's user",
       { type: 'userMessage', content: [{ type: 'text', text: 'One' }, { type: 'image', url: 'two' }, 'three'] },
       { text: 'One\ntwo\nthree' },
     ],
   ])('%s', (_name, item, part) => {
     expect(partOf({ id: 'i', ...item })).toMatchObject({ messageID: 's:i', ...part });
+  });
+
+  test('a picture that Codex has drawn is shown', () => {
+    const item = normalizeAppServerItem({ type: 'imageGeneration', id: 'i', status: 'completed', result: 'iVBORw0=' })!;
+    expect(parseItem(item, true, 's')?.messages[0]?.parts).toMatchObject([
+      { tool: 'image_generation', state: { output: '[Image]' } },
+      { type: 'file', mime: 'image/png', url: 'data:image/png;base64,iVBORw0=' },
+    ]);
   });
 
   test('without meaning gives nothing, and an empty thought only its end', () => {

@@ -129,6 +129,8 @@ export function parseItem(item: UnknownRecord, completed: boolean, sessionId: st
     case 'plan_update':
     case 'todo_list':
     case 'plan':
+    case 'web_search':
+    case 'image_generation':
       return parseTool(given, type);
     case 'mcp_tool_call':
       return parseTool(given, textOf(item, 'tool', 'name') ?? type);
@@ -247,8 +249,10 @@ function parseTool(
   };
 }
 
-/** What a tool of the app or of a server gave back. */
+/** What a tool of the app or of a server gave back, or the picture that Codex has drawn itself. */
 function resultEntries(item: UnknownRecord): readonly unknown[] {
+  const drawn = item['type'] === 'image_generation' && textOf(item, 'result');
+  if (drawn) return [{ type: 'image', data: drawn }];
   return listOf(item, 'content_items') ?? listOf(recordOf(item, 'result') ?? {}, 'content') ?? [];
 }
 
