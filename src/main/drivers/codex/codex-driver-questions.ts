@@ -4,7 +4,7 @@ import { normalizeAgentQuestions, permissionPatterns } from '../../../lib/conver
 import type { QuestionRequest } from '../../../lib/types/agent-event.ts';
 import type { AgentQuestion } from '../../../lib/types/agent-message.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
-import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
+import { listOf, recordOf, textOf, textsIn } from '../../../lib/wire-readers.ts';
 import { fromProject } from '../permissions/command-place.ts';
 import { QUESTION_TOOL_NAME, questionDecisionText } from '../question-tool.ts';
 import { plainCommand } from './codex-prompts.ts';
@@ -297,10 +297,13 @@ function pathsOfChange(change: UnknownRecord): string[] {
 /** What a turn would reach beyond its sandbox. */
 function wantedAccess(params: UnknownRecord): string[] {
   const { network, fileSystem } = recordOf(params, 'permissions') ?? {};
-  const entries = isRecord(fileSystem) ? (listOf(fileSystem, 'entries')?.filter(isRecord) ?? []) : [];
+  const files = isRecord(fileSystem) ? fileSystem : {};
+  const entries = listOf(files, 'entries')?.filter(isRecord);
   return [
     ...(isRecord(network) && network['enabled'] === true ? ['network'] : []),
-    ...entries.map(({ path }) => (isRecord(path) ? pathOf(path) : undefined) ?? 'unknown'),
+    ...(entries?.map(({ path }) => (isRecord(path) ? pathOf(path) : undefined) ?? 'unknown') ??
+      // As some releases name them.
+      [files['read'], files['write']].flatMap(textsIn)),
   ];
 }
 

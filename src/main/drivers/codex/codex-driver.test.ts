@@ -388,6 +388,26 @@ test('a saved reset is used up once, whatever is heard of it', async () => {
   expect(asked[1]).toEqual(asked[0]);
 });
 
+test('what a turn would reach beyond its folder is named', () => {
+  const driver = new TestDriver();
+  const host = { changedFiles: new Map() } as unknown as AppServerHost;
+  driver.activeTurns.set('s', runningTurn(host, 't'));
+  const asked: unknown[] = [];
+  driver.onEvent((event) => asked.push(event));
+  const ask = (id: number, fileSystem: object) =>
+    void driver.units.questions.handleServerRequest(host, id, 'item/permissions/requestApproval', {
+      threadId: 'n',
+      turnId: 't',
+      permissions: { network: { enabled: true }, fileSystem },
+    });
+  ask(0, { read: null, write: ['/srv/a'] });
+  ask(1, { read: null, write: null, entries: [{ path: { type: 'special', value: { kind: 'root' } } }] });
+  expect(asked).toMatchObject([
+    { permission: { patterns: ['network', '/srv/a'] } },
+    { permission: { patterns: ['network', '/'] } },
+  ]);
+});
+
 test('a change of files is asked for with what it changes, and as a deletion if it deletes', () => {
   const driver = new TestDriver();
   const host = { changedFiles: new Map() } as unknown as AppServerHost;
