@@ -143,7 +143,8 @@ export class CodexNotifications {
       units.sessions.takeCompactionSummary(compaction, item);
     if (method === 'turn/completed') {
       const turn = recordOf(params, 'turn') ?? {};
-      const failure = failureOf(turn)?.text ?? (turn['status'] === 'interrupted' ? 'The summary was stopped.' : undefined);
+      const failure =
+        failureOf(turn)?.text ?? (turn['status'] === 'interrupted' ? 'The summary was stopped.' : undefined);
       units.sessions.settleCompaction(threadId, compaction, failure);
     }
     return true;

@@ -16,6 +16,16 @@ describe('an item', () => {
       { tool: 'command_execution', state: { status: 'error', title: 'touch a', input: { command: 'touch a' } } },
     ],
     [
+      'a command that fails without a word',
+      { type: 'commandExecution', command: 'false', status: 'failed', exitCode: 1, aggregatedOutput: '' },
+      { state: { status: 'error', error: 'Exit code 1' } },
+    ],
+    [
+      'an agent that was stopped has not done its work',
+      { type: 'collabAgentToolCall', tool: 'spawnAgent', status: 'interrupted', receiverThreadIds: ['t'] },
+      { activity: { status: 'aborted' } },
+    ],
+    [
       'output that is the error is not told twice',
       { type: 'fileChange', status: 'failed', output: 'No', changes: [{ path: 'a' }] },
       { state: { status: 'error', error: 'No', input: { changes: [{ path: 'a' }] } } },

@@ -11,7 +11,7 @@ import type {
 import { cutText } from '../../../lib/text-bounds.ts';
 import type { CliParseResult } from '../../../lib/types/driver.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
-import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
+import { listOf, numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { Logger } from '../../base/logger.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
@@ -207,10 +207,13 @@ function parseTool(
     outputText(withoutPictures(resultEntries(item))) ??
     outputText(item['result']);
   const explicitError = errorText(item['error']);
+  const exitCode = numberOf(item, 'exit_code');
+  const wordless =
+    isDeclined || exitCode === undefined
+      ? `Codex ${tool} ${isDeclined ? 'was declined' : 'failed'}`
+      : `Exit code ${exitCode}`;
   // Shown as done, what was refused would count among the things the agent made.
-  const error = isFailed
-    ? (explicitError ?? output ?? (isDeclined ? `Codex ${tool} was declined` : `Codex ${tool} failed`))
-    : undefined;
+  const error = isFailed ? (explicitError ?? output ?? wordless) : undefined;
   const cwd = textOf(item, 'cwd');
   const shown = error ?? output;
   const part: ToolPart = {
@@ -326,7 +329,7 @@ function parseCollaboration({ item, messageId, completed, sessionId }: TurnItem)
     type: 'subagent',
     callID: messageId,
     activity: withoutAbsent({
-      status: !completed ? 'running' : isFailed ? 'error' : 'completed',
+      status: !completed ? 'running' : isFailed ? 'error' : status === 'interrupted' ? 'aborted' : 'completed',
       agent: textOf(agentStatus, 'name', 'agent') ?? textOf(item, 'agent') ?? 'Codex',
       description:
         textOf(item, 'description') ??

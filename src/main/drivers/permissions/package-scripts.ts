@@ -63,9 +63,7 @@ export function packageScripts(command: readonly string[], folder: string, files
     word.startsWith('-') ? word.split('=') : word,
   );
   const named = words[words.findIndex(namesPackage) + 1 || words.length];
-  const rest = words.filter(
-    (word, at) => !word.startsWith('-') && !namesPackage(word) && !namesPackage(words[at - 1]),
-  );
+  const rest = words.filter((word, at) => !word.startsWith('-') && !namesPackage(word) && !namesPackage(words[at - 1]));
   // A script may be called so itself.
   const [name = rest.at(-1) ?? (program === 'yarn' ? 'install' : ''), ...others] = rest.filter(
     (word) => !RUNS.test(word),
