@@ -88,7 +88,7 @@ test('a command in the background is left running until it is known to have ende
     createdAt: 0,
     updatedAt: 0,
   };
-  const context = { session, sessionId: 's', projectPath: '/p', turn: new ClaudeTurn() };
+  let context = { session, sessionId: 's', projectPath: '/p', turn: new ClaudeTurn() };
   const call = {
     type: 'tool_use',
     id: 'c',
@@ -105,10 +105,11 @@ test('a command in the background is left running until it is known to have ende
   };
   const content = [{ type: 'tool_result', tool_use_id: 'c', content: 'Command running in background with ID: b1.' }];
   const end = { type: 'system', subtype: 'task_notification', tool_use_id: 'c' };
-  expect(hear({ type: 'user', message: { content }, tool_use_result: { backgroundTaskId: 'b1' } })).toEqual([
-    'completed',
-    true,
-  ]);
+  const start = { type: 'user', message: { content }, tool_use_result: { backgroundTaskId: 'b1' } };
+  expect(hear(start)).toEqual(['completed', true]);
+  expect(hear({ ...end, status: 'stopped' }), 'by the agent itself').toEqual(['aborted', undefined]);
+  hear(start);
+  context = { ...context, turn: new ClaudeTurn() };
   expect(hear({ ...end, status: 'stopped' }), 'by the next program, which knows nothing of it').toBeUndefined();
   expect(hear({ ...end, status: 'failed', summary: 'Exit code 1' })).toEqual(['error', 'Exit code 1']);
 });

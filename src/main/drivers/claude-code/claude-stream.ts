@@ -57,6 +57,8 @@ export class ClaudeTurn {
   isStoppedByUser = false;
   /** Usage by message since the last result, for a process that ends without one. */
   readonly unreportedUsage = new Map<string, unknown>();
+  /** The calls of its own commands that go on in the background. */
+  readonly background = new Set<string>();
   /** By call, where the shell stands that is to run its command: an earlier one may have led it there. */
   readonly shellFolders = new Map<string, string>();
   /** For another provider's model the program makes up a price and a context window. */
@@ -277,7 +279,7 @@ function toolResult(
   details: unknown,
   sessionId: string,
   messages: readonly AgentMessage[],
-  { isStoppedByUser, shellFolders }: ClaudeTurn,
+  { isStoppedByUser, shellFolders, background }: ClaudeTurn,
 ): AgentEvent[] {
   const callId = textField(result, 'tool_use_id');
   const call = callId === undefined ? undefined : findCall(messages, callId);
@@ -300,6 +302,7 @@ function toolResult(
   const answer = isRecord(details) ? details : {};
   if (part?.type === 'tool') {
     const goesOn = textField(answer, 'backgroundTaskId') !== undefined;
+    if (goesOn) background.add(part.callID);
     const settled: ToolPart = {
       ...part,
       state: {
@@ -328,13 +331,23 @@ function toolResult(
 }
 
 /** A command in the background is over. One that outlived its program is told as stopped, whatever became of it. */
-function commandEnd(part: ToolPart, record: UnknownRecord, sessionId: string): CliParseResult | null {
+function commandEnd(
+  part: ToolPart,
+  record: UnknownRecord,
+  sessionId: string,
+  { background }: ClaudeTurn,
+): CliParseResult | null {
   const { status } = record;
+  const isStopped = status === 'stopped' && background.has(part.callID);
   const error = textField(record, 'summary') ?? 'The command failed without saying why.';
   const { metadata: { leftRunning, ...metadata } = {}, output, ...started } = part.state;
-  if (!leftRunning || (status !== 'completed' && status !== 'failed')) return null;
+  if (!leftRunning || !(isStopped || status === 'completed' || status === 'failed')) return null;
   // Its output only told that it had begun.
-  const end = status === 'failed' ? { status: 'error' as const, error } : { output };
+  const end = isStopped
+    ? { status: 'aborted' as const }
+    : status === 'failed'
+      ? { status: 'error' as const, error }
+      : { output };
   const state = { ...started, metadata, ...withoutAbsent(end) };
   return { events: [{ type: 'message.part.updated', sessionId, part: { ...part, state } }] };
 }
@@ -422,7 +435,7 @@ function systemRecord(record: UnknownRecord, { session, turn }: ClaudeParseConte
       };
     }
     case 'task_notification':
-      if (task?.type === 'tool') return commandEnd(task, record, session.id);
+      if (task?.type === 'tool') return commandEnd(task, record, session.id, turn);
       if (task?.type !== 'subagent') return null;
       return {
         events: subagentUpdate(
