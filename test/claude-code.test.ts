@@ -136,6 +136,14 @@ test('a server that it leaves running outlives words that come just behind its a
   expect(existsSync(folder)).toBe(true);
 });
 
+test('tells whoever wants a summary that there is none', async () => {
+  model.script({ text: 'Good morning' });
+  await claude.ask(session, 'Hello');
+  model.decide = () => ({ status: 400, error: 'No' });
+  onTestFinished(() => (model.decide = undefined));
+  await expect(claude.driver.compactSession(home.project, session, {})).rejects.toThrow(/compact/i);
+});
+
 test('plans nothing for a time when its process has ended', async () => {
   const input = { delaySeconds: 60, reason: 'The build takes a while', prompt: 'Look again' };
   model.script({ tool: 'ScheduleWakeup', input }, { text: 'I look now' });

@@ -58,6 +58,9 @@ const READY_TIMEOUT_MS = 10_000;
 /** A process that has answered is gone by then, as a rule. */
 const ANSWERED_MS = 3_000;
 
+/** Whoever asked for a summary waits longer by themselves. */
+const SUMMARY_MS = 10 * 60_000;
+
 /** What is known of a session's running process. */
 interface LiveTurn {
   turn: ClaudeTurn;
@@ -110,6 +113,8 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   readonly #live = new Map<string, LiveTurn>();
   /** By session, what a turn had begun to say that failed. */
   readonly #abandoned = new Map<string, AgentPart[]>();
+  /** By session, what became of its last one. */
+  readonly #summaries = new Map<string, 'written' | { failure: string | undefined }>();
   readonly #transcripts: ClaudeTranscripts;
   readonly #projectPrograms: ProjectPrograms;
   #replacesSystemPrompt: Promise<boolean> | undefined;
@@ -320,6 +325,9 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     const live = this.#live.get(sessionId);
     if (!live || !isRecord(value)) return undefined;
     const { turn } = live;
+    if (value['subtype'] === 'compact_boundary') this.#summaries.set(sessionId, 'written');
+    if (value['compact_result'] === 'failed')
+      this.#summaries.set(sessionId, { failure: textField(value, 'compact_error') });
     if (claudeAuthenticationResult(value) === true) this.#gate.confirm(sessionId);
     this.#usageProbes.capture(sessionId, value);
     const hadMessage = turn.latestAssistant !== undefined;
@@ -390,12 +398,17 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     if (!(await this.holdsNativeHistory(projectPath, sessionId)))
       throw new Error('No Claude Code session is available to compact yet');
     this.emit({ type: 'session.status', sessionId, status: { state: 'working' } });
+    this.#summaries.delete(sessionId);
     try {
       await this.sendPrompt(projectPath, { sessionId, settings, text: '/compact', attachments: [] });
     } catch (error) {
       this.emit({ type: 'session.idle', sessionId });
       throw error;
     }
+    // Its turn ends like any other, whatever became of the summary.
+    const hasEnded = await this.turnEndsWithin(sessionId, SUMMARY_MS);
+    const summary = this.#summaries.get(sessionId);
+    if (hasEnded && summary !== 'written') throw new Error(summary?.failure ?? 'Claude Code wrote no summary.');
   }
 
   listCommands(projectPath: string): Promise<HarnessCommand[]> {
