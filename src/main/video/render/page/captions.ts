@@ -10,10 +10,14 @@ import { FONT_STACKS } from '../../../../lib/video/fonts.ts';
 import { clamp, trackOf } from './clip-time.ts';
 
 const SPOKEN = '#facc15';
+const FIRST_LETTER = /\p{L}/u;
+const RIGHT_TO_LEFT = /[\p{Script=Arabic}\p{Script=Hebrew}\p{Script=Syriac}\p{Script=Thaana}\p{Script=Nko}]/u;
+
+type PlacedWord = VideoCaptionWord & { width: number };
 
 interface Layout {
   appearance: VideoCaptionAppearance;
-  lines: { words: (VideoCaptionWord & { width: number })[]; width: number }[];
+  lines: { words: PlacedWord[]; width: number }[];
   lineHeight: number;
   /** The middle of the first line. */
   top: number;
@@ -112,7 +116,7 @@ export function drawCaptions(
   lines.forEach((line, row) => {
     const middle = top + row * lineHeight;
     let left = width * appearance.x - (line.width - space) / 2;
-    for (const word of line.words) {
+    for (const word of fromTheLeft(line.words, isRightToLeft(caption.text))) {
       drawWord(context, word, left + word.width / 2, middle, {
         isSpoken: word.start <= seconds && seconds < word.end,
         wasSpoken: word.end <= seconds,
@@ -125,6 +129,26 @@ export function drawCaptions(
     }
   });
   context.restore();
+}
+
+/** By its first letter; undefined without any. */
+function isRightToLeft(text: string): boolean | undefined {
+  const [letter] = FIRST_LETTER.exec(text) ?? [];
+  return letter === undefined ? undefined : RIGHT_TO_LEFT.test(letter);
+}
+
+/** Arabic and Hebrew run from the right, with words of other languages between them that don't. */
+function fromTheLeft(words: readonly PlacedWord[], isReversed = false): PlacedWord[] {
+  const runs: { isReversed: boolean; words: PlacedWord[] }[] = [];
+  for (const word of words) {
+    const run = runs.at(-1);
+    // A number goes with the words before it.
+    const own = isRightToLeft(word.text) ?? run?.isReversed ?? isReversed;
+    if (run?.isReversed === own) run.words.push(word);
+    else runs.push({ isReversed: own, words: [word] });
+  }
+  const placed = runs.map((run) => (run.isReversed ? run.words.toReversed() : run.words));
+  return (isReversed ? placed.toReversed() : placed).flat();
 }
 
 interface WordLook {
