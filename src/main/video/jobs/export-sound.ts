@@ -24,6 +24,8 @@ const MAX_INPUTS = 24;
 const RATE = 48_000;
 const SPLIT_HERTZ = 5_500;
 const SLOWEST_TEMPO = 0.5;
+/** A single channel sounds from both sides as loud as it is. Left to itself, ffmpeg would take half of its power. */
+const STEREO = 'aformat=sample_fmts=fltp:channel_layouts=mono|stereo,pan=stereo|FL<FL+FC|FR<FR+FC';
 const decibels = (value: number): number => 10 ** (value / 20);
 
 /** What is heard of a film: the clips of its edit, or its soundtrack without one. */
@@ -118,7 +120,7 @@ async function mix(
 function partFilters(part: SoundPart, index: number): string {
   const { start, duration, speed, gain, fadeIn, fadeOut, audio } = part;
   const { highpass, lowpass, deess, compression, pan } = audio;
-  const filters = [`aresample=${RATE}`, 'aformat=sample_fmts=fltp:channel_layouts=stereo', ...tempo(speed)];
+  const filters = [`aresample=${RATE}`, STEREO, ...tempo(speed)];
   if (highpass > VIDEO_EDIT_AUDIO.highpass) filters.push(`highpass=f=${highpass}`);
   if (lowpass < VIDEO_EDIT_AUDIO.lowpass) filters.push(`lowpass=f=${lowpass}`);
   let chain = filters.join(',');
