@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -63,6 +63,15 @@ it('keeps the cuts, the crop, the covered parts and the sound of a composition t
   // The captions have a track, too, so that the converted document can be saved.
   expect((await writeVideoStudio(folder, { ...document, edit })).captions[0]!.trackId).toBe('captions');
   expect((await readVideoStudio(folder)).edit).toEqual(edit);
+});
+
+it('finds footage by its address, whatever stands in its name', async () => {
+  const other = await videoTargetFolder(root, 'named');
+  await copyFile(join(folder, 'film.mp4'), join(other, "Tom's first clip.mp4"));
+  await writeFile(join(other, 'index.html'), `<video src="Tom's%20first clip.mp4#t=1"></video>`);
+  const manifest = describeVideoProjectManifest({ width: 64, height: 36, duration: 2 });
+  const { assets } = await migrateVideoEdit(other, await readVideoStudio(other), manifest, signal);
+  expect(assets).toMatchObject([{ name: "Tom's first clip.mp4", duration: 4 }]);
 });
 
 it('finds out that a file has become longer, and refuses what is still too short', async () => {

@@ -23,7 +23,7 @@ const MAX_CUT_MAP_BYTES = 2 * 1024 * 1024;
 const MAX_CUTS = 4_000;
 const CUT_MAPS = ['edit-decision-list.json', 'edit-map.json'];
 
-const FOOTAGE = /<video\b[^>]*?\bsrc=["']([^"']*)["']/i;
+const FOOTAGE = /<video\b[^>]*?\bsrc=(?:"([^"]*)"|'([^']*)')/i;
 const CROP = /\bdrawImage\s*\(\s*video\s*,\s*([\d.]+)\s*,\s*([\d.]+)\s*,\s*([\d.]+)\s*,\s*([\d.]+)\s*,/;
 const MASK = /\bif\s*\(\s*target\s*>=\s*([\d.]+)\s*&&\s*target\s*<\s*([\d.]+)\s*\)/g;
 
@@ -41,7 +41,8 @@ export async function migrateVideoEdit(
     MAX_PAGE_BYTES,
     'The composition page is too large to convert automatically',
   );
-  const footage = FOOTAGE.exec(page)?.[1];
+  const [, double, single = double] = FOOTAGE.exec(page) ?? [];
+  const footage = single ? fileAt(single) : undefined;
   const edit: VideoEdit = {
     version: 1,
     background: footage === undefined ? 'composition' : 'black',
@@ -160,6 +161,16 @@ function coversIn(page: string, { start, sourceStart, duration }: VideoEditClip)
 
 function track(id: string, name: string, kind: VideoEditTrack['kind']): VideoEditTrack {
   return { id, name, kind, locked: false, muted: false, hidden: false, volume: 1 };
+}
+
+/** Pages name files by their address, in which a space may stand as `%20`. */
+function fileAt(address: string): string {
+  const path = address.replace(/[?#].*/s, '');
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
 }
 
 async function readBounded(folder: string, name: string, limit: number, tooLarge: string): Promise<string> {
