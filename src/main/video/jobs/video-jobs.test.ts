@@ -19,8 +19,9 @@ it('runs one job at a time, tells how each ended, and keeps the last ones', asyn
 
   const { id } = jobs.start('p', 't', 'export', '/', untilAborted);
   expect(() => jobs.cancel('p', 'other', id)).toThrow('Video job does not belong to this thread');
-  jobs.cancel('p', 't', id);
+  expect(jobs.cancel('p', 't', id)).toBe(true);
   await vi.waitFor(() => expect(last()).toMatchObject({ state: 'cancelled', error: 'Video job cancelled' }));
+  expect([jobs.cancel('p', 't', first.id), jobs.list('p', 't')[0]?.state]).toEqual([false, 'completed']);
 
   vi.useFakeTimers();
   jobs.start('p', 't', 'track', '/', (context) => {
@@ -31,7 +32,9 @@ it('runs one job at a time, tells how each ended, and keeps the last ones', asyn
   expect(last()?.state).toBe('running');
   await vi.advanceTimersByTimeAsync(60_000);
   vi.useRealTimers();
-  await vi.waitFor(() => expect(last()).toMatchObject({ state: 'failed', error: 'Video job exceeded 30 minutes' }));
+  await vi.waitFor(() =>
+    expect(last()).toMatchObject({ state: 'failed', error: expect.stringContaining('for 30 minutes') }),
+  );
 
   for (let index = 0; index < 33; index++) {
     jobs.start('p', 't', `job ${index}`, '/', async () => ({}));

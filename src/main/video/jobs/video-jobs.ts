@@ -12,7 +12,7 @@ const DEADLINE_MS = 30 * 60_000;
 export class VideoJobDeadline extends Error {
   override readonly name = 'VideoJobDeadline';
   constructor() {
-    super('Video job exceeded 30 minutes');
+    super('Nothing has happened in this video job for 30 minutes');
   }
 }
 
@@ -82,11 +82,13 @@ export class VideoJobs {
       .map(({ record }) => copyOf(record));
   }
 
-  cancel(projectId: string, threadId: string, id: string): void {
+  /** Answers whether there was still something to cancel. */
+  cancel(projectId: string, threadId: string, id: string): boolean {
     const job = this.#jobs.get(id);
     if (job?.record.projectId !== projectId || job.record.threadId !== threadId)
       throw new Error('Video job does not belong to this thread');
     job.controller.abort(new Error('Video job cancelled'));
+    return job.record.state === 'running';
   }
 
   /** Cancels the jobs of the project or of one thread, and settles when they have tidied up. */

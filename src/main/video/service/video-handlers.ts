@@ -43,9 +43,9 @@ export function serveVideo(service: VideoStudioService, exportFilm: (owner: Film
     editor.stop(owner(project, thread), workPath(directory, 'directory')),
   );
   ipc.handle('video:jobs', (_event, projectId, threadId) => jobs.list(identifier(projectId), identifier(threadId)));
-  ipc.handle('video:cancel', (_event, projectId, threadId, jobId) =>
-    jobs.cancel(identifier(projectId), identifier(threadId), identifier(jobId)),
-  );
+  ipc.handle('video:cancel', (_event, projectId, threadId, jobId) => {
+    jobs.cancel(identifier(projectId), identifier(threadId), identifier(jobId));
+  });
   ipc.handle(
     'video:export',
     async (_event, project, thread, directory) =>

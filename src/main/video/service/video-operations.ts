@@ -267,8 +267,9 @@ export function videoOperations(service: VideoStudioService): {
       return { jobs: jobs.list(projectId, threadId) };
     },
     async cancel(input, { projectId, threadId }) {
-      jobs.cancel(projectId, threadId, validateBoundedString(input['jobId'], 'jobId', 1, 128));
-      return { cancelled: true };
+      const id = validateBoundedString(input['jobId'], 'jobId', 1, 128);
+      const cancelled = jobs.cancel(projectId, threadId, id);
+      return { cancelled, ...(!cancelled && { job: jobs.list(projectId, threadId).find((job) => job.id === id) }) };
     },
   };
 

@@ -97,6 +97,8 @@ page.tdlExportEncoder = {
       },
       error(error) {
         failure = error;
+        // Nothing leaves the queue any more, for which somebody may wait.
+        encoder?.dispatchEvent(new Event('dequeue'));
       },
     });
     encoder.configure(config);
