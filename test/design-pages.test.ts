@@ -94,13 +94,14 @@ test('exports open in other programs', async () => {
   expect(execFileSync('unzip', ['-p', controls, 'pages/deep.html'], { encoding: 'utf8' })).toContain(
     '"../__tdl/tweaks.js"',
   );
-  const [one = ''] = await run('designs/shop', 'zip', 'about.html');
-  const kept = execFileSync('unzip', ['-Z1', one], { encoding: 'utf8' });
-  expect([kept.includes('about.html'), kept.includes('index.html'), kept.includes('a.js')]).toEqual([
-    true,
-    false,
-    true,
-  ]);
+  // A screen alone comes with what it shows in a frame.
+  const screensWith = async (screen: string) => {
+    const [one = ''] = await run('designs/shop', 'zip', screen);
+    const kept = execFileSync('unzip', ['-Z1', one], { encoding: 'utf8' });
+    return ['about.html', 'index.html', 'a.js'].filter((name) => kept.includes(name));
+  };
+  expect(await screensWith('index.html')).toEqual(['index.html', 'a.js']);
+  expect(await screensWith('about.html')).toEqual(['about.html', 'index.html', 'a.js']);
 
   const pages = await run('designs/shop', 'pdf');
   expect(pages.map((path) => path.split('/').at(-1))).toEqual(['index.pdf', 'about.pdf']);

@@ -82,7 +82,7 @@ export class DesignExporter {
     const files =
       format === 'pdf'
         ? await this.#printPages(folder, output, entries, canvas)
-        : await runDesignJob('export', { root: folder, output, entries, format, canvas });
+        : await runDesignJob('export', { root: folder, output, entries, isAlone: chosen !== null, format, canvas });
     // An archive holds the whole folder.
     const leftOut = format === 'zip' ? 0 : wanted.length - entries.length;
     return { directory: target, files, root: projectRoot, leftOut };

@@ -7,8 +7,11 @@ import { buildScreenCanvasDocument } from '../canvas/canvas-page.ts';
 import { CANVAS_STYLES } from '../canvas/canvas-styles.ts';
 import { designTweaksRuntimeScript, screenCanvasScript } from '../canvas/reserved-files.ts';
 import { replaceFile } from '../../base/replace-file.ts';
+import { decodeSegments } from '../../base/serve-files.ts';
+import { servedFileUrl } from '../roots/served-folder.ts';
+import { listAllDesignScreens } from '../screens.ts';
 import { BoundedFolder } from './bounded-folder.ts';
-import { SelfContainedPage } from './self-contained-page.ts';
+import { attributeOf, SelfContainedPage } from './self-contained-page.ts';
 
 const COMPRESSION_LEVEL = 3;
 const LEFT_OUT = new Set(['node_modules', 'exports']);
@@ -19,6 +22,8 @@ export interface ExportRequest {
   root: string;
   output: string;
   entries: string[];
+  /** One screen was asked for, and not the design. */
+  isAlone: boolean;
   format: Exclude<DesignExportFormat, 'pdf'>;
   /** Null when it could not be read. */
   canvas: ScreenCanvasPlan | null;
@@ -51,18 +56,16 @@ export async function writeExport(output: string, name: string, content: string 
 
 async function wholeFolder(
   folder: BoundedFolder,
-  { entries, canvas }: ExportRequest,
+  { entries: [only = ''], isAlone, canvas }: ExportRequest,
 ): Promise<Map<string, string | Uint8Array>> {
   const files = new Map<string, string | Uint8Array>();
-  const [only] = entries;
-  const isLeftOut = (path: string): boolean =>
-    entries.length === 1 && only !== undefined && !isCanvasEntry(only) && HTML_ENDING.test(path) && path !== only;
+  const leftOut = isAlone && !isCanvasEntry(only) ? await screensApartFrom(folder, only) : new Set<string>();
   const walk = async (below: string): Promise<void> => {
     for (const entry of await readdir(join(folder.root, below), { withFileTypes: true })) {
       if (entry.name.startsWith('.') || LEFT_OUT.has(entry.name)) continue;
       const path = below + entry.name;
       if (entry.isDirectory()) await walk(`${path}/`);
-      else if (entry.isFile() && !isLeftOut(path)) {
+      else if (entry.isFile() && !leftOut.has(path)) {
         const content = await folder.read(join(folder.root, path));
         // Byte by byte, whatever its encoding.
         const page = HTML_ENDING.test(path) && withRelativeRuntime(content.toString('latin1'), path);
@@ -71,14 +74,31 @@ async function wholeFolder(
     }
   };
   await walk('');
-  if (canvas && canvas.frames.length + canvas.sketches.length > 0) {
+  const frames = canvas?.frames.filter(({ entry }) => files.has(entry)) ?? [];
+  if (canvas && frames.length + canvas.sketches.length > 0) {
     const title = `Screen Canvas · ${basename(folder.root)}`;
-    files.set('canvas.html', withRelativeRuntime(buildScreenCanvasDocument({ plan: canvas, title })));
+    const page = buildScreenCanvasDocument({ plan: { ...canvas, frames }, title });
+    files.set('canvas.html', withRelativeRuntime(page));
   }
   files.set('__tdl/canvas.js', withRelativeRuntime(await screenCanvasScript()));
   files.set('__tdl/canvas.css', CANVAS_STYLES);
   files.set('__tdl/tweaks.js', await designTweaksRuntimeScript());
   return files;
+}
+
+/** The design's other screens, without those that the screen shows in frames. */
+async function screensApartFrom(folder: BoundedFolder, only: string): Promise<Set<string>> {
+  const others = new Set((await listAllDesignScreens(folder.root)).map(({ entry }) => entry));
+  const shown = new Set([only]);
+  for (const page of shown) {
+    others.delete(page);
+    const path = join(folder.root, page);
+    if (!HTML_ENDING.test(page) || !(await folder.holds(path))) continue;
+    const base = servedFileUrl('file:///', { segments: page.split('/'), requested: page });
+    for (const [tag] of (await folder.readText(path)).matchAll(/<iframe\b[^>]*>/gi))
+      shown.add(decodeSegments(URL.parse(attributeOf(tag, 'src') ?? '', base)?.pathname ?? '')?.join('/') ?? '');
+  }
+  return others;
 }
 
 /** Unpacked, pages are opened from a disk, where no server stands behind `/`. */

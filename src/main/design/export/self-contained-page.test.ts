@@ -38,6 +38,10 @@ test('what scripts and comments say is no markup, and what a script loads needs 
   expect(await render(`<link rel=stylesheet href=a.css>${list}<img src=a.png><svg><image href="a.png"/></svg>`)).toBe(
     `<style>b { color: red }</style>${list}<img src="data:image/png;base64,QQ=="><svg><image href="data:image/png;base64,QQ=="/></svg>`,
   );
+  const inOwnWay = (script: string) =>
+    `<style media="print">b { color: blue }</style><script type="text/babel"${script}</script>`;
+  writeFileSync(join(root, 'a.jsx'), '<b/>');
+  expect(await render(inOwnWay(' src="a.jsx">'))).toBe(inOwnWay('><b/>'));
   await expect(render('<link rel="alternate stylesheet" href=a.css>')).rejects.toThrow('require ZIP export');
   await expect(render('<script>const items = [{ picture: "a.png" }]</script>')).rejects.toThrow('loads a.png, which');
 });

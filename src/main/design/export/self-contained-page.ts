@@ -50,8 +50,9 @@ export class SelfContainedPage {
     let html = await replaceAll(source, /<link\b[^>]*>/gi, ([tag]) => this.#inlineLink(tag));
     html = await replaceAll(
       html,
-      /<style\b[^>]*>(.*?)<\/style\s*>/gis,
-      async ([, css = '']) => `<style>${await this.#inlineStyles(css, this.#page)}</style>`,
+      /(<style\b[^>]*>)(.*?)<\/style\s*>/gis,
+      // Its attributes may say that it is for paper alone.
+      async ([, tag = '', css = '']) => `${tag}${await this.#inlineStyles(css, this.#page)}</style>`,
     );
     html = await replaceAll(html, /<(?:img|source|video|audio|input|image)\b[^>]*>/gi, ([tag]) =>
       this.#inlineMedia(tag),
@@ -92,7 +93,9 @@ export class SelfContainedPage {
     const text = /\bdefer\b/i.test(tag)
       ? `document.addEventListener('DOMContentLoaded', () => {\n${script}\n}, { once: true });`
       : script;
-    return `<script>${closedWithin(text, 'script')}</script>`;
+    // Another language than JavaScript, which a script before it reads.
+    const type = attributeOf(tag, 'type');
+    return `<script${type ? ` type="${type}"` : ''}>${closedWithin(text, 'script')}</script>`;
   }
 
   /** Nobody knows when a script loads them, and from elsewhere it would not find them. */
@@ -148,7 +151,7 @@ export class SelfContainedPage {
 }
 
 /** The first one of the name. */
-function attributeOf(tag: string, name: string): string | undefined {
+export function attributeOf(tag: string, name: string): string | undefined {
   const [, double, single, bare] = attributePattern(name).exec(tag) ?? [];
   return double ?? single ?? bare;
 }
