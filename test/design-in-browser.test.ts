@@ -24,7 +24,7 @@ let site: WebSite;
 let bench: Awaited<ReturnType<typeof startBrowserAgent>>;
 
 beforeAll(async () => {
-  site = await WebSite.serve({ '/pay.html': SCREEN, '/film/': FILM });
+  site = await WebSite.serve({ '/pay.html': SCREEN, '/pay%20%232.html': SCREEN, '/film/': FILM });
   const nobody = () => Promise.reject(new Error('Nobody is there'));
   bench = await startBrowserAgent({ approve: nobody, chooseFiles: nobody });
 });
@@ -161,7 +161,7 @@ test('the canvas shows each screen in its state, and a page offers its controls'
     search: null,
     wait: 0,
   };
-  const frame = { entry: 'pay.html', title: 'Pay', caption: null, width: null, height: null, state };
+  const frame = { entry: 'pay #2.html', title: 'Pay', caption: null, width: null, height: null, state };
   site.routes['/__tdl/canvas.html'] = buildScreenCanvasDocument({
     plan: {
       columns: 2,

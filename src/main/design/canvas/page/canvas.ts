@@ -30,13 +30,18 @@ function draw(main: HTMLElement): void {
   main.style.setProperty('--columns', String(columns));
   for (const section of main.querySelectorAll<HTMLElement>('section')) {
     const { tdlFrame: entry, tdlTitle: title = '', tdlCaption: caption } = section.dataset;
-    const name = make('h2', {}, entry === undefined ? title : make('a', { href: encodeURI(entry) }, title || entry));
+    const name = make('h2', {}, entry === undefined ? title : make('a', { href: addressOf(entry) }, title || entry));
     section.prepend(make('header', {}, name, ...(caption ? [make('p', {}, caption)] : [])));
     section.style.setProperty('--width', `${Number(section.dataset['tdlWidth']) || WIDTH}px`);
     if (entry !== undefined) section.append(frameOf(section, entry, title));
   }
   // Until then nothing has its width.
   styles.addEventListener('load', () => installZoom(main), { once: true });
+}
+
+/** A name may hold what an address has a use for, as in `Step #2.html`. */
+function addressOf(entry: string): string {
+  return entry.split('/').map(encodeURIComponent).join('/');
 }
 
 /** A screen takes the pointer once it was clicked; until then wheel and drag move the canvas. */
@@ -51,7 +56,7 @@ function frameOf(section: HTMLElement, entry: string, title: string): HTMLElemen
     holder.classList.add('arriving');
     frame.addEventListener('load', () => void reach(frame, state).finally(() => holder.classList.remove('arriving')));
   }
-  frame.src = encodeURI(entry) + (state.search ?? '') + (state.hash ?? '');
+  frame.src = addressOf(entry) + (state.search ?? '') + (state.hash ?? '');
   holder.addEventListener('click', () => holder.classList.add('used'));
   addEventListener('pointerdown', ({ target }) => {
     if (!(target instanceof Node && holder.contains(target))) holder.classList.remove('used');
