@@ -91,18 +91,23 @@ export class Line {
   }
 }
 
+const MAX_SEEN = 1_000;
+
 /** The bridge page's end. */
 export class Exchange {
   readonly #channel = new BroadcastChannel(CHANNEL);
-  /** By caller: what was answered or is being answered. A call is sent again when the page opens. */
-  readonly #seen = new Map<string, number>();
+  /** The latest calls that were answered or are being answered: when the page opens they are sent again, with older ones. */
+  readonly #seen = new Set<string>();
 
   constructor(answer: (call: Pick<Call, 'from' | 'name' | 'args'>) => unknown) {
     this.#channel.onmessage = async ({ data }: MessageEvent<Message>) => {
       if (!('call' in data)) return;
       const { from, number } = data.call;
-      if (number <= (this.#seen.get(from) ?? 0)) return;
-      this.#seen.set(from, number);
+      const call = `${from} ${number}`;
+      if (this.#seen.has(call)) return;
+      this.#seen.add(call);
+      const [oldest = ''] = this.#seen;
+      if (this.#seen.size > MAX_SEEN) this.#seen.delete(oldest);
       try {
         this.#channel.postMessage({ to: from, number, value: await answer(data.call) });
       } catch (error) {
