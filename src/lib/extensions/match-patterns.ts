@@ -9,3 +9,15 @@ export function matchPatternCoversHost(pattern: string, host: string): boolean {
   const parent = wanted.startsWith('*.') ? wanted.slice(2) : undefined;
   return name === (parent ?? wanted) || (parent !== undefined && name.endsWith(`.${parent}`));
 }
+
+/** The same for a whole address. */
+export function matchPatternCoversUrl(pattern: string, address: string): boolean {
+  const url = URL.parse(address);
+  if (!url) return false;
+  if (pattern === '<all_urls>') return true;
+  const [, scheme = '', path = ''] = /^([a-z*-]+):\/\/[^/]*(\/.*)$/i.exec(pattern) ?? [];
+  const isOfScheme = scheme === '*' ? /^https?:$/.test(url.protocol) : url.protocol === `${scheme}:`;
+  const isOfHost = url.host === '' || [url.hostname, url.host].some((host) => matchPatternCoversHost(pattern, host));
+  const paths = new RegExp(`^${path.split('*').map(RegExp.escape).join('.*')}$`, 's');
+  return isOfScheme && isOfHost && paths.test(url.pathname + url.search);
+}

@@ -1,4 +1,5 @@
 import type { ExtensionMenuRecord } from '../../../lib/extensions/wire.ts';
+import { matchPatternCoversUrl } from '../../../lib/extensions/match-patterns.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import type { ContextMenuFacts } from '../../../shell/index.ts';
 import type { ChoiceItem } from '../../browser/menus/chrome-menus.ts';
@@ -9,6 +10,7 @@ import type { BrowserExtensionService, ExtensionMenuSection } from '../extension
 const MAX_SELECTION_LENGTH = 50;
 
 type Items<Choice> = ChoiceItem<Choice>[];
+type Clicked = Partial<Pick<ContextMenuFacts, 'selectionText' | 'linkUrl' | 'srcUrl' | 'frameUrl'>>;
 type Choose<Choice> = (section: ExtensionMenuSection, item: ExtensionMenuRecord) => Choice;
 
 /** What the extensions of its jar add to the menu of a page. */
@@ -23,7 +25,7 @@ export function extensionItemsFor(
     ({ extensionId }, item) =>
       () =>
         void tellChoice(extensions, page, facts, extensionId, item),
-    facts.selectionText,
+    facts,
   );
 }
 
@@ -42,14 +44,27 @@ export function buildExtensionMenuItems<Choice>(
   sections: readonly ExtensionMenuSection[],
   contexts: readonly string[],
   choose: Choose<Choice>,
-  selectionText = '',
+  { selectionText = '', frameUrl = '', linkUrl = '', srcUrl = '' }: Clicked = {},
 ): Items<Choice> {
   const selected = cutText(selectionText.replace(/\s+/g, ' ').trim(), MAX_SELECTION_LENGTH, '…');
+  const covers = (patterns: readonly string[], url: string): boolean =>
+    patterns.length === 0 || patterns.some((pattern) => matchPatternCoversUrl(pattern, url));
+  const targets = new Map([['link', linkUrl], ...['image', 'video', 'audio'].map((media) => [media, srcUrl] as const)]);
   return sections.flatMap((section) => {
     const { items, iconDataUrl } = section;
-    const fits = (item: ExtensionMenuRecord): boolean =>
-      item.visible &&
-      (item.contexts.length === 0 || item.contexts.some((each) => each === 'all' || contexts.includes(each)));
+    const fits = ({
+      visible,
+      contexts: wanted,
+      documentUrlPatterns,
+      targetUrlPatterns,
+    }: ExtensionMenuRecord): boolean => {
+      const isWanted = (context: string): boolean => {
+        const target = targets.get(context);
+        return contexts.includes(context) && (target === undefined || covers(targetUrlPatterns, target));
+      };
+      const isOpen = wanted.length === 0 || wanted.includes('all');
+      return visible && (isOpen || wanted.some(isWanted)) && covers(documentUrlPatterns, frameUrl);
+    };
     // Items may name each other as parents.
     const render = (item: ExtensionMenuRecord, above: readonly string[]): Items<Choice> => {
       const { id, type, title, enabled, checked } = item;
