@@ -16,6 +16,7 @@ const { values } = parseArgs({
     port: { type: 'string' },
     pooling: { type: 'string' },
     'ubatch-size': { type: 'string', default: '512' },
+    'ctx-size': { type: 'string', default: '4096' },
   },
 });
 
@@ -51,8 +52,13 @@ function answer(
   if (path === '/v1/models') return [200, { data: [{ id: values.model }] }];
   if (path === '/tokenize') return [200, { tokens: tokensOf(body.content ?? '') }];
   if (path === '/v1/chat/completions') {
-    const said = edit(body.messages?.at(-1)?.content ?? '');
-    return [200, { choices: [{ message: { content: `<think>Let me see.</think>\n${said}` } }] }];
+    const messages = body.messages ?? [];
+    const said = `<think>Let me see.</think>\n${edit(messages.at(-1)?.content ?? '')}`;
+    // What it reads and what it writes share one room, at whose end it breaks off.
+    const room = Number(values['ctx-size']) - messages.flatMap(({ content }) => tokensOf(content)).length;
+    const isWhole = tokensOf(said).length <= room;
+    const content = isWhole ? said : tokensOf(said).slice(0, room).join(' ');
+    return [200, { choices: [{ finish_reason: isWhole ? 'stop' : 'length', message: { content } }] }];
   }
   const input = body.input ?? [];
   const failed = (status: number, message: string): [number, object] => [status, { error: { code: status, message } }];

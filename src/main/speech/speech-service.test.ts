@@ -107,6 +107,17 @@ test('a dictation becomes clean text, and a correction is kept to by the next on
   ]);
 });
 
+test('a dictation that is too long for the model that cleans it stands whole, as it was heard', async () => {
+  const { service, install, record, transcribe } = await fixture();
+  await install('qwen3-0.6b-q8-0');
+  const speech = 'um, buy milk '.repeat(2_000).trim();
+  transcribe.mockResolvedValueOnce(speech);
+  expect(await service.dictation.transcribe(await record(), ...WHISPER)).toMatchObject({
+    finalTranscript: speech,
+    cleanupFailure: 'The text is too long for the cleanup model.',
+  });
+});
+
 test('a failure keeps the recording, which a retry transcribes', async () => {
   const { service, record, transcribe } = await fixture();
   const attempt = await record();

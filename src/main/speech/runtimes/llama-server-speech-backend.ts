@@ -126,10 +126,13 @@ function serverArguments(modelFile: string): string[] {
   return ['--model', modelFile, ...settings.split(' '), template];
 }
 
+/** Fails for an answer that breaks off: the rest of what was said would be lost. */
 function contentOf(answer: unknown): string {
-  const choices: unknown[] = isRecord(answer) && Array.isArray(answer['choices']) ? answer['choices'] : [];
+  const choices = isRecord(answer) && Array.isArray(answer['choices']) ? answer['choices'].filter(isRecord) : [];
+  if (choices.some((choice) => choice['finish_reason'] === 'length'))
+    throw new Error('The text is too long for the cleanup model.');
   return choices
-    .map((choice) => (isRecord(choice) && isRecord(choice['message']) ? choice['message']['content'] : undefined))
+    .map(({ message }) => (isRecord(message) ? message['content'] : undefined))
     .filter((content) => typeof content === 'string')
     .join('');
 }
