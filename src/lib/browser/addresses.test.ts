@@ -29,6 +29,7 @@ test.each([
 test('one page has many spellings, and a suggested name leaves no folder', () => {
   const others = ['https://a.example/x//#top', 'https://a.example/x?q', ''];
   expect(others.map((other) => samePageUrl('https://a.example/x', other))).toEqual([true, false, false]);
-  const names = ['../a:b\n.txt', ' ... ', 'é  x', 'x'.repeat(300)];
-  expect(names.map(safeBasename)).toEqual(['_a_b_.txt', 'download', 'é x', 'x'.repeat(240)]);
+  const names = ['../a:b\n.txt', ' ... ', 'é  x', 'x'.repeat(300), `${'x'.repeat(300)}.pdf`];
+  const long = 'x'.repeat(236);
+  expect(names.map(safeBasename)).toEqual(['_a_b_.txt', 'download', 'é x', `${long}xxxx`, `${long}.pdf`]);
 });

@@ -65,12 +65,14 @@ function pageOf(address: string): string {
   return url ? url.origin + (url.pathname.replace(/\/+$/, '') || '/') + url.search : address.trim();
 }
 
-/** For a file name that a server or a page suggests. */
+/** For a file name that a server or a page suggests. One that is cut keeps its ending. */
 export function safeBasename(name: string): string {
   const plain = name
     .replaceAll(/[/\\:*?"<>|]|(?=\p{ASCII})\p{Cc}/gu, '_')
     .replaceAll(/\s+/g, ' ')
     .trim()
     .replace(/^\.+/, '');
-  return cutText(plain, MAX_FILE_NAME_LENGTH) || 'download';
+  const ending = /\.\w{1,16}$/.exec(plain)?.[0] ?? '';
+  const stem = plain.slice(0, plain.length - ending.length);
+  return cutText(stem, MAX_FILE_NAME_LENGTH - ending.length) + ending || 'download';
 }

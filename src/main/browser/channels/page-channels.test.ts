@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { BOUNDS, startTestBrowser } from '../../../../test/support/browser-in-memory.ts';
@@ -119,8 +119,10 @@ test('the menu offers what fits the click, and says whether a page was saved', a
   await rightClick(view, {}, 'View Page Source');
   expect(sent('browser:openRequested').map(([url]) => url)).toEqual([`view-source:${SITE}`]);
 
-  const path = join(root, 'page.mhtml');
-  shell.dialogs.showSave = async () => path;
+  // A name that the disk would refuse as too long.
+  view.navigation.title = 'ж'.repeat(200);
+  let path = '';
+  shell.dialogs.showSave = async ({ defaultPath = '' }) => (path = join(root, basename(defaultPath)));
   await rightClick(view, {}, 'Save Page As…');
   await expect.poll(toasts).toEqual([{ message: `The page is saved as ${path}`, type: 'info' }]);
   shell.dialogs.showSave = async () => join(root, 'missing', 'page.mhtml');

@@ -1,11 +1,10 @@
-import { join } from 'node:path';
-import { safeBasename } from '../../../lib/browser/addresses.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { failureInWords } from '../../../lib/failure-words.ts';
 import type { View } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import type { BrowserService } from '../browser-service.ts';
+import { freeDownloadPath } from '../downloads/download-files.ts';
 
 interface PageFile {
   readonly title: string;
@@ -31,11 +30,11 @@ export const printPage = (browser: BrowserService, view: View): Promise<void> =>
 async function saveAs(browser: BrowserService, view: View, { title, kind, extension, content }: PageFile) {
   const { window, environment, downloads } = browser;
   if (!window || view.isDestroyed()) return;
-  const name = safeBasename(view.navigation.title || view.navigation.url);
+  const name = view.navigation.title || view.navigation.url;
   try {
     const path = await environment.dialogs.showSave({
       title,
-      defaultPath: join(downloads.folder, `${name}.${extension}`),
+      defaultPath: freeDownloadPath(downloads.folder, `${name}.${extension}`, new Set()),
       filters: [{ name: kind, extensions: [extension] }],
       parent: window,
     });
