@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { lookup } from 'node:dns/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -47,6 +47,28 @@ test('files get free names of their own, also when they are saved at once', asyn
   expect(await save('https://cdn.example/clip.webm')).toMatchObject({ filename: 'clip.webm', kind: 'video', bytes: 5 });
   expect(readdirSync(directory)).toHaveLength(5);
   expect(readFileSync(join(directory, 'hero.png'), 'utf8')).toBe('bytes');
+});
+
+test('a file that came there during the download stays', async () => {
+  const own = join(directory, 'sea.png');
+  answers['https://cdn.example/sea.png'] = () =>
+    new Response(
+      new ReadableStream(
+        {
+          pull(controller) {
+            writeFileSync(own, 'own');
+            controller.enqueue(new Uint8Array(8));
+            controller.close();
+          },
+        },
+        // Nothing before somebody reads.
+        { highWaterMark: 0 },
+      ),
+      { headers: { 'content-type': 'image/png' } },
+    );
+  await expect(save('https://cdn.example/sea.png')).rejects.toThrow('EEXIST');
+  expect(readdirSync(directory)).toEqual(['sea.png']);
+  expect(readFileSync(own, 'utf8')).toBe('own');
 });
 
 test('nothing on this machine or its network is fetched, behind a redirect neither', async () => {

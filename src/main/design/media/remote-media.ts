@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, open, readdir, rename, rm, type FileHandle } from 'node:fs/promises';
+import { mkdir, open, readdir, rm, type FileHandle } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { MediaCraft } from '../../../lib/design/crafts.ts';
 import { errorCode } from '../../../lib/error-code.ts';
@@ -8,6 +8,7 @@ import { isBlockedFetchHost } from '../../../lib/local-development-url.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import { explainFetchFailure } from '../../base/fetch-bounded.ts';
 import { Logger } from '../../base/logger.ts';
+import { moveToNew } from '../../base/replace-file.ts';
 import { isPublicHttpsUrl } from '../../base/public-address.ts';
 import { resolveRemoteMediaType, type DesignMediaType } from './media-types.ts';
 
@@ -92,7 +93,7 @@ export async function saveRemoteMedia(request: RemoteMediaRequest): Promise<Save
     const part = path + PART_SUFFIX;
     try {
       const bytes = await writeBody(response.body, file, type, policy);
-      await rename(part, path);
+      await moveToNew(part, path);
       return { filename, path, kind: type.kind, mime: type.mime, bytes, source: url.href };
     } catch (error) {
       await rm(part, { force: true }).catch(() => undefined);
