@@ -146,7 +146,9 @@ export class RunningApp {
 
   async [Symbol.asyncDispose](): Promise<void> {
     const text = await this.page.innerText('body', { timeout: 1000 }).catch(String);
-    lastSeen.push(`${text.slice(0, 3000)}\n--- log ---\n${this.output.slice(-5000)}`);
+    // What stands beside a long conversation, and asks about it, comes last.
+    const shown = text.length > 6000 ? `${text.slice(0, 3000)}\n…\n${text.slice(-3000)}` : text;
+    lastSeen.push(`${shown}\n--- log ---\n${this.output.slice(-5000)}`);
     await this.stop('SIGKILL');
   }
 }
