@@ -187,12 +187,15 @@ export async function restore(
       restored.add(path);
       store.userRestores.note(projectRoot, path, file);
       const target = wanted[path];
+      // From another disk, a large file comes back as a new one.
       if (file && target && !isSameFile(file, target)) replaced[path] = { ...replaced[path], [side]: file };
     },
     refused: (path, error) => leave(path, reasonOf(error)),
   };
-  /** From another disk, a large file comes back as a new one. */
-  const ended = () => afterRestore(Object.keys(replaced).length > 0 ? { ...record, replaced } : record, side, restored);
+  const ended = () => {
+    for (const change of changes) if (restored.has(change.path)) forgetReplaced(replaced, side, change);
+    return afterRestore({ ...record, replaced }, side, restored);
+  };
   // The next commit would take in what is undone.
   const staged =
     side === 'before' ? await stagedVersionsOf(projectRoot, moving, (path) => !wanted[path]).catch(() => []) : [];
@@ -213,6 +216,18 @@ export async function restore(
   if (side === 'before' && stash) await bringBackStash(projectRoot, stash, restored).catch(() => undefined);
   await store.saveRestored(ended(), side, restored);
   await store.keepUserRestores(projectId, projectRoot);
+}
+
+/** What the user had made of a file is theirs again once it is back there, and goes only where they ask for that anew. */
+function forgetReplaced(
+  replaced: NonNullable<TurnCheckpoint['replaced']>,
+  side: Side,
+  { path, [side]: own }: CheckpointChange,
+): void {
+  const instead = Object.hasOwn(replaced, path) ? replaced[path] : undefined;
+  const version = instead?.[side];
+  if (version === undefined || version?.unkept || version?.hash === own?.hash) return;
+  replaced[path] = { ...instead, [side]: undefined };
 }
 
 /** As it stands behind the name of the file. */

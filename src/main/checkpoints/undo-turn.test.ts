@@ -375,6 +375,8 @@ test('an old version comes back over a later one, which is kept and can be had a
   expect((await manager.undoTurn('p', 't', turn, 'after')).left).toMatchObject([{ path: 'chapter.md' }]);
   await manager.undoTurn('p', 't', turn, 'after', anyway);
   expect(read('chapter.md')).toBe('third');
+  // Nobody asks again to have it replaced.
+  expect((await manager.undoTurn('p', 't', turn, 'before')).left).toMatchObject([{ path: 'chapter.md' }]);
   await manager.undoTurn('p', 't', turn, 'before', anyway);
   expect(read('chapter.md')).toBe('first, with a line of mine');
 
