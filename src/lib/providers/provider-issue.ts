@@ -66,8 +66,10 @@ export function extractProviderErrorEnvelope(raw: string): ProviderErrorEnvelope
 
 /** The model's provider was signed out or removed. */
 export const UNAVAILABLE_MODEL = 'Pi model is unavailable: ';
-/** The app’s own words for what no provider brings back. */
+/** The app’s own words for what no provider and no wait brings back. */
 const OWN_FAILURES = ['managed scope root unavailable (', UNAVAILABLE_MODEL.toLowerCase()];
+const isOwnFailure = (text: string): boolean =>
+  OWN_FAILURES.some((own) => text.trimStart().toLowerCase().startsWith(own));
 const QUOTA_WORDS = ['quota', 'usage limit', 'session limit', 'exhausted', 'window exceeded'];
 const SIGN_IN_WORDS = [
   'unauthorized',
@@ -109,7 +111,7 @@ export function classifyProviderIssue(text: string, statusCode?: number): AgentP
   const words = plainWords([type, code, message.replace(QUOTED_NAMES, '')].join(' '));
   const says = (...those: string[]) => those.some((each) => words.includes(each));
   const isRefused = LASTING_REFUSALS.includes(statusCode);
-  if (OWN_FAILURES.some((own) => words.trimStart().startsWith(own))) return 'unknown';
+  if (isOwnFailure(text)) return 'unknown';
   if (says('overloaded') || (says('unavailable') && !says('rate limit') && !isRefused)) return 'provider_unavailable';
   // The window that was exceeded may be the model's own, which no wait makes larger.
   if (says(...QUOTA_WORDS) && !isOversizedRequestError(text)) return 'quota';
@@ -229,7 +231,10 @@ const NOBODY_SIGNED_IN = 'sign-in required';
 
 /** A quota that has to be paid for opens no window again. */
 const isLasting = (kind: AgentProviderIssueKind, raw: string, statusCode?: number): boolean =>
-  kind === 'billing' || LASTING_REFUSALS.includes(statusCode) || (kind === 'quota' && /\bbilling\b/i.test(raw));
+  kind === 'billing' ||
+  isOwnFailure(raw) ||
+  LASTING_REFUSALS.includes(statusCode) ||
+  (kind === 'quota' && /\bbilling\b/i.test(raw));
 
 /** The issue of a failure, alike for all harnesses: what follows from it must not depend on who tells it. */
 export function harnessFailureIssue(

@@ -279,8 +279,8 @@ test('without the internet, a turn whose model runs nearby goes on all the same'
 
 test('right after an outage, only a failure that nobody explains is taken for a lost connection', async () => {
   const driver = new ScriptedDriver();
-  const refusal = '403 Project has no access to this model';
-  driver.play(fail('It did not work.'), fail('400 Invalid schema for function "find"'), fail(refusal));
+  const lasting = ['403 Project has no access to this model', 'Pi model is unavailable: removed/large'];
+  driver.play(...['It did not work.', '400 Invalid schema for function "find"', ...lasting].map((each) => fail(each)));
   await using running = await start(driver);
   const { engine } = running;
   engine.state.connectivity = {
@@ -294,9 +294,11 @@ test('right after an outage, only a failure that nobody explains is taken for a 
   expect(await statusOf(running)).toBe('working-paused');
   await pass(MINUTE);
   expect([await statusOf(running), driver.prompts.length]).toEqual(['failed', 2]);
-  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
-  await pass(500);
-  expect([await statusOf(running), driver.prompts.length]).toEqual(['failed', 3]);
+  for (const asked of [3, 4]) {
+    await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
+    await pass(500);
+    expect([await statusOf(running), driver.prompts.length]).toEqual(['failed', asked]);
+  }
 });
 
 test('an agent that says nothing is left alone for half an hour, then stopped and asked again', async () => {
