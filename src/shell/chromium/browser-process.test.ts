@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -47,7 +47,15 @@ test('a copied profile opens, whose lock names a browser at work or another mach
   await original.close();
 });
 
-test('a new profile needs room on the disk', () => {
-  disk.free = 900_000;
-  expect(() => open()).toThrow(expect.objectContaining({ code: 'ENOSPC' }));
+test('a new profile needs room on the disk, and one in use a little', async () => {
+  const full = expect.objectContaining({ code: 'ENOSPC' });
+  disk.free = 100_000;
+  expect(() => open()).toThrow(full);
+  mkdirSync(join(home, 'profile/Default'), { recursive: true });
+  writeFileSync(join(home, 'profile/Default/Preferences'), '{}');
+  const jar = open();
+  await jar.start();
+  await jar.close();
+  disk.free = 4_096;
+  expect(() => open()).toThrow(full);
 });

@@ -19,6 +19,7 @@ import { DevToolsConnection } from './devtools-connection.ts';
 
 const ENOUGH_SHARED_MEMORY = 4e9;
 const NEW_PROFILE_BYTES = 16e6;
+const USED_PROFILE_BYTES = 64 * 1024;
 /** One that hangs is gone after half a second. */
 const PAGES_LIMIT_MS = 1_000;
 /** So long after a page has gone the browser is still writing what the page had stored. */
@@ -191,8 +192,9 @@ function hasLittleSharedMemory(): boolean {
 }
 
 function freeBytes(folder: string): number {
-  const { bavail, bsize } = statfsSync(folder);
-  return bavail * bsize;
+  const { blocks, bavail, bsize } = statfsSync(folder);
+  // Some file systems don't say.
+  return blocks === 0 ? Infinity : bavail * bsize;
 }
 
 /** Keeps the browser from offering translations and password storage. */
@@ -200,8 +202,8 @@ function writePreferences(profile: string, preferences: object | undefined): voi
   const folder = join(profile, 'Default');
   mkdirSync(folder, { recursive: true });
   const file = join(folder, 'Preferences');
-  // The browser would ask in words of its own, and never show a page.
-  if (!existsSync(file) && freeBytes(folder) < NEW_PROFILE_BYTES)
+  // The browser would ask in words of its own or say nothing, and never show a page.
+  if (freeBytes(folder) < (existsSync(file) ? USED_PROFILE_BYTES : NEW_PROFILE_BYTES))
     throw Object.assign(new Error(`ENOSPC: no space left on device, write '${file}'`), { code: 'ENOSPC' });
   try {
     writeFileSync(

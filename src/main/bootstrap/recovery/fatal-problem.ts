@@ -47,8 +47,8 @@ export function describeFatalProblem(error: unknown): FatalProblem {
     return { message: `${APP_NAME} could not open its window.`, detail: text, noUpdateHelps: true };
   if (error instanceof NewerDataError) return { message: `Your data needs a newer ${APP_NAME}.`, detail: text };
   const cause = error instanceof Error && error.cause ? error.cause : error;
-  // The lock of the first instance is the first file that is written, by SQLite.
-  const isFull = isDiskFull(cause) || (isDiskFailure(cause) && !hasRoom(getConfigRoot()));
+  // What is written first, by SQLite and by the browser, fails in other words.
+  const isFull = isDiskFull(cause) || ((isDiskFailure(cause) || !errorCode(cause)) && !hasRoom(getConfigRoot()));
   switch (isFull ? 'ENOSPC' : errorCode(cause)) {
     case 'EACCES':
     case 'EROFS':

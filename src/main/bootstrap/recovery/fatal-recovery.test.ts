@@ -4,6 +4,9 @@ import { BrowserMissingError } from '../../../shell/index.ts';
 import type { FatalProblem, Repair } from './fatal-problem.ts';
 import { type FatalStartupContext, handleFatalStartup, type RecoveryUpdaterStatus } from './fatal-recovery.ts';
 
+const disk = vi.hoisted(() => ({ hasRoom: true }));
+vi.mock('../../base/disk-space.ts', () => ({ hasRoom: () => disk.hasRoom }));
+
 /** Presses the named buttons, one dialog after the other. */
 function setUp(presses: (string | Error)[], status?: RecoveryUpdaterStatus) {
   const shown: { buttons: readonly string[]; detail: string }[] = [];
@@ -95,6 +98,14 @@ test('a missing browser is no matter of updates', async () => {
   const { context, shown } = setUp(['Restart']);
   await handleFatalStartup(new BrowserMissingError('Install Chromium'), context);
   expect(shown).toEqual([{ buttons: ['Restart', 'Quit'], detail: 'Install Chromium' }]);
+});
+
+test('a browser that ends on a full disk names the disk', async () => {
+  const { context, shown } = setUp(['Quit']);
+  disk.hasRoom = false;
+  await handleFatalStartup(new Error('The browser was ended by SIGKILL.'), context);
+  disk.hasRoom = true;
+  expect(shown[0]?.detail).toMatch(/^Free some space/);
 });
 
 test.each(['Reopen window', 'Escape'])(
