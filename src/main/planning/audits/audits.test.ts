@@ -189,14 +189,18 @@ test('a lead that hears of one report hears of all that came in with it, and of 
   for (const task of ['a', 'b']) {
     const { thread } = await assignments.tasks.assignTask(id, task, task);
     await app.host.sendPrompt(HERE[0], thread!.id, SETTINGS, `In euros, ${task}`);
-    const report = { status: 'blocked' as const, summary: 'No key', evidence: [], reportedAt: Date.now() };
+    const report = { status: 'blocked' as const, summary: `No key for ${task}`, evidence: [], reportedAt: Date.now() };
     await assignments.tasks.reportTask(id, task, thread!.id, report, `${task} reports`);
   }
   driver.play((turn) => turn.accept());
   const plan = assignments.getActive(...HERE)!;
   await Promise.all(['a', 'b'].map((task) => app.audit.promptCoordinatorForAudit(plan, task)));
-  expect(driver.prompts[2]?.text).toMatch(/reported the task “[^]*Also waiting for you: “/);
-  for (const task of ['a', 'b']) expect(driver.prompts[2]?.text).toContain(`\n- On “Task ${task}”: In euros, ${task}`);
+  expect(driver.prompts[2]?.text).toMatch(
+    /reported the task “.*” as blocked, not as done\.[^]*Also waiting for you: “/,
+  );
+  for (const task of ['a', 'b'])
+    for (const words of [`\n- On “Task ${task}”: In euros, ${task}`, `"No key for ${task}"`])
+      expect(driver.prompts[2]?.text).toContain(words);
   expect([driver.prompts.length, driver.steers.length]).toEqual([3, 0]);
 });
 

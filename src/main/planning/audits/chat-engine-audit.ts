@@ -354,8 +354,9 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
         (assignments.tasks.branchFor(plan, each) ? merged : apart).add(worker.workingDirectory);
     }
     const words = await wordsToWorkers(this.host, plan, [...(task ? [task] : []), ...others]);
+    const isUndone = task?.report && task.report.status !== 'ready_for_audit';
     const prompt = [
-      `${task?.workerName ?? task?.threadId ?? taskId} reported the task “${task?.title ?? taskId}”.`,
+      `${task?.workerName ?? task?.threadId ?? taskId} reported the task “${task?.title ?? taskId}”${isUndone ? ` as ${task.report?.status}, not as done` : ''}.`,
       ...(others.length > 0 ? [`Also waiting for you: ${others.map(({ title }) => `“${title}”`).join(', ')}.`] : []),
       `Inspect the worker thread, the project changes, and "audit-checklist.md", "baseline.txt" and "check.txt" below ${evidence}, and audit every checklist item correctly.`,
       ...(words ? [words] : []),
@@ -375,7 +376,17 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
         : 'After a fail, dispatch the task again at once with assign-task so that a fresh worker retries it: a failed task is not the end of it.',
       coordinatorWaitingInstruction(),
       assignmentRun.assignmentApiInstructions(token, 'coordinator'),
-      JSON.stringify({ assignmentId: id, taskId, task: shown ?? null, report: task?.report }, null, 2),
+      JSON.stringify(
+        {
+          assignmentId: id,
+          taskId,
+          task: shown ?? null,
+          report: task?.report,
+          ...(others.length > 0 && { others: others.map((each) => ({ taskId: each.id, report: each.report })) }),
+        },
+        null,
+        2,
+      ),
     ].join('\n\n');
     await assignmentPartners.coordinator.sendAssignmentCoordinatorPrompt(plan, settings, prompt);
   }

@@ -80,14 +80,17 @@ test('a worker reaches its own task alone, and one that falls silent or fails is
   ] as const)
     expect(await call(first!.text, route, body), route).toBe(403);
 
-  driver.play(answer('I think it is done.'));
+  driver.play(answer('Shall it be 14 days or 30?'));
   const b = await work.assign('b');
   await soon(() => expect(told).toHaveBeenCalledOnce());
   expect(work.task('b')).toMatchObject({
     status: 'attention',
     report: {
       status: 'blocked',
-      evidence: [`Worker thread ${b} became idle while Assignment task b was still running.`],
+      evidence: [
+        `Worker thread ${b} became idle while Assignment task b was still running.`,
+        'Its last words, which nobody has answered: Shall it be 14 days or 30?',
+      ],
     },
   });
   await work.unit.workers.settle(await work.threadOf(b));

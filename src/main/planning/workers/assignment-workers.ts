@@ -6,6 +6,7 @@ import { toolKindOf } from '../../../lib/conversation/tool-names.ts';
 import { presentationOf } from '../../../lib/conversation/user-presentation.ts';
 import { whenMissing } from '../../../lib/error-code.ts';
 import { errorText } from '../../../lib/error-text.ts';
+import { lastText } from '../../../lib/text-bounds.ts';
 import type { UserPresentation } from '../../../lib/types/agent-message.ts';
 import type {
   AssignmentApiCapability,
@@ -30,7 +31,7 @@ import { forgetRetry } from '../../chat/chat-engine/sessions/session-end.ts';
 import { dismissSessionError } from '../../chat/chat-engine/sessions/session-status.ts';
 import { resolveThreadPath } from '../../chat/chat-engine/threads/thread-paths.ts';
 import { lastStop } from '../../chat/chat-engine/turns/stops.ts';
-import { isAgentsWork } from '../../chat/chat-engine/turns/turn-boundaries.ts';
+import { finalAnswer, isAgentsWork } from '../../chat/chat-engine/turns/turn-boundaries.ts';
 import { claimWorkflowForDrive } from '../../chat/chat-engine/workflows/workflow-drive.ts';
 import { checksFromToolCalls, RECEIPT_BOUNDS, toolCallsFromParts } from '../../git/run-receipt.ts';
 import type { WorkerContext } from '../assignments/assignment-partners.ts';
@@ -53,6 +54,8 @@ import { wordsToWorkers } from './words-to-workers.ts';
 import { touchUserActivity } from '../../chat/chat-engine/cards/card-timer.ts';
 
 export type WorkerServices = Pick<Planning, 'assignments' | 'assignmentRun' | 'assignmentPartners'>;
+
+const MAX_LAST_WORDS = 4_000;
 
 interface Delivery {
   /** A later stop reaches it, however long it takes to write. */
@@ -150,11 +153,16 @@ export class AssignmentWorkers {
     if (plan?.id !== assignmentId || task?.status !== 'running' || task.threadId !== id) return;
     // The turn that ended may belong to an earlier run of the task.
     if (hasReported(task) || (task.startedAt ?? 0) > worker.lastActivity) return;
+    // Often a question, which nobody else would ever hear.
+    const said = finalAnswer(await this.#host.threadManager.loadMessages(projectId, id));
     await this.#reportFor(
       { assignmentId, taskId: task.id, threadId: id },
       'blocked',
       'The worker turn ended without submitting its deterministic task report.',
-      `Worker thread ${id} became idle while Assignment task ${task.id} was still running.`,
+      [
+        `Worker thread ${id} became idle while Assignment task ${task.id} was still running.`,
+        ...(said ? [`Its last words, which nobody has answered: ${lastText(said, MAX_LAST_WORDS)}`] : []),
+      ],
       `worker-unreported-idle-${sessionId ?? id}`,
     );
   }
@@ -370,7 +378,7 @@ export class AssignmentWorkers {
       { assignmentId, taskId: assignmentTaskId, threadId: id },
       'failed',
       error,
-      `Worker thread ${id} could not be given its next prompt.`,
+      [`Worker thread ${id} could not be given its next prompt.`],
       `worker-prompt-failed-${Date.now()}`,
     ).catch((cause: unknown) => log.dev('The failure was not reported', { threadId: id }, cause));
   }
@@ -380,10 +388,10 @@ export class AssignmentWorkers {
     { assignmentId, taskId, threadId }: WorkerIds,
     status: AssignmentTaskReport['status'],
     summary: string,
-    evidence: string,
+    evidence: string[],
     operationId: string,
   ): Promise<void> {
-    const report = { status, summary, evidence: [evidence], reportedAt: Date.now() };
+    const report = { status, summary, evidence, reportedAt: Date.now() };
     const { assignment, idempotent } = await this.#inOrder(assignmentId, (tasks) =>
       tasks.reportTask(assignmentId, taskId, threadId, report, operationId),
     );

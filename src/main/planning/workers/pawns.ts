@@ -14,7 +14,7 @@ import { isPawnThread } from '../../../lib/workspace/thread-roles.ts';
 import { SETTLED_THREAD_STATUSES } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { isPawnAtRest, pawnCardId, pawnThreadsOf } from '../../chat/chat-engine/subagents/pawn-threads.ts';
-import { isAgentsWork, opensTurn, visibleAnswer } from '../../chat/chat-engine/turns/turn-boundaries.ts';
+import { finalAnswer } from '../../chat/chat-engine/turns/turn-boundaries.ts';
 import { pawnSettings, readPawnChoice } from './pawn-settings.ts';
 import type { PawnChoice } from './pawn-settings.ts';
 import { ForeignTurnError, hasForeignTurn, mayBeTakenLater } from '../../chat/chat-engine/turns/foreign-turns.ts';
@@ -142,7 +142,7 @@ export class PawnThreads {
     if (status === 'interrupted' && !isStopped) return;
     if (await hasForeignTurn(this.#host, projectId, coordinatorThreadId)) return this.#settleLater(id);
     const outcome = OUTCOMES[isStopped ? 'aborted' : status === 'failed' ? 'error' : 'completed'];
-    const output = await this.#pawnFinalMessage(projectId, id);
+    const output = finalAnswer(await this.#host.threadManager.loadMessages(projectId, id));
     const error = outcome.card === 'error' ? (lastError ?? 'The pawn failed.') : undefined;
     const end = { status: outcome.card, output, error };
     const card = await this.#closeCard(pawn, end, false);
@@ -216,13 +216,6 @@ export class PawnThreads {
     const sessionId = threadManager.findThread(coordinatorThreadId)?.sessionId;
     if (sessionId && sessionRegistry.has(sessionId))
       this.#host.broadcast({ type: 'message.part.updated', sessionId, part });
-  }
-
-  /** Of its last task; empty when it said nothing. */
-  async #pawnFinalMessage(projectId: string, pawnThreadId: string): Promise<string> {
-    const messages = await this.#host.threadManager.loadMessages(projectId, pawnThreadId);
-    const last = messages.slice(messages.findLastIndex(opensTurn) + 1).findLast(isAgentsWork);
-    return last ? visibleAnswer(last) : '';
   }
 
   /** They were stopped when their spawner moved here. Never rejects. */

@@ -26,3 +26,9 @@ export function visibleAnswer({ role, visibility, error, parts, inlineArtifact }
     .join('\n')
     .trim();
 }
+
+/** What the last turn ended with; empty when its agent said nothing. */
+export function finalAnswer(messages: readonly AgentMessage[]): string {
+  const last = messages.slice(messages.findLastIndex(opensTurn) + 1).findLast(isAgentsWork);
+  return last ? visibleAnswer(last) : '';
+}
