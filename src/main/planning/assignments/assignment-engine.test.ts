@@ -321,17 +321,19 @@ test('a task has passed once its files are merged, and only then others begin', 
   await engine.activate(...HERE);
   const { thread } = await engine.tasks.assignTask(id, 'a', '1');
   await engine.tasks.reportTask(id, 'a', thread?.id ?? '', { ...REPORT, status: 'blocked' }, '2');
-  const pass = () =>
+  const pass = (...checklistResults: AssignmentTaskReview['checklistResults']) =>
     engine.tasks.reviewTask(
       id,
       'a',
       COORDINATOR,
-      { decision: 'pass', checklistResults: [], notes: '', reviewedAt: 1 },
+      { decision: 'pass', checklistResults, notes: '', reviewedAt: 1 },
       '3',
     );
   const statuses = () => engine.getActive(...HERE)?.content.tasks.map(({ status }) => status);
   // It holds for later workers alone.
   await engine.updateWorkerScope(...HERE, { mode: 'scope', bucketId: 'elsewhere' });
+  const unmet = { item: 'It adds up', passed: false, evidence: '41' };
+  await expect(pass({ ...unmet, passed: true }, unmet)).rejects.toThrow('“It adds up” has failed');
   bringTogether.mockRejectedValueOnce(new Error('a.txt'));
   await expect(pass()).rejects.toThrow('a.txt');
   expect(statuses()).toEqual(['attention', 'blocked']);

@@ -217,8 +217,13 @@ export class AssignmentTasks {
     const done = operation.done();
     if (done) return done;
     const reported = requireReported(waiting, taskId);
+    const hasPassed = review.decision === 'pass';
+    const unmet = review.checklistResults.find(({ passed }) => !passed);
+    if (hasPassed && unmet)
+      throw invalid(
+        `A task passes only with all of its checklist, and this review says that “${unmet.item}” has failed`,
+      );
     return operation.run(async () => {
-      const hasPassed = review.decision === 'pass';
       const placed = hasPassed ? await this.withCheckout(waiting, reported) : waiting;
       // First: the tasks that wait for this one begin with its files.
       if (this.branchFor(placed, reported) !== undefined) await this.#bringTogether(placed, reported, hasPassed);
