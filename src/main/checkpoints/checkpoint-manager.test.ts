@@ -624,6 +624,11 @@ function insertThreads(...ids: string[]): void {
     );
 }
 
+function insertMessages(...ids: string[]): void {
+  for (const id of ids)
+    database.run("INSERT INTO agent_messages (id, thread_id, role, created_at) VALUES (?, 't', 'user', 0)", id);
+}
+
 test('a turn without its name has its changes all the same', async () => {
   const { id } = await turn(() => write({ 'a.txt': 'a' }));
   await manager.forgetNames('t', ['Do it']);
@@ -671,8 +676,30 @@ test('the agent of a copied thread hears what was undone of the turns that came 
   expect(await manager.undoNews('next')).toMatchObject({ undone: ['later.txt'] });
   const [later] = (await manager.list('p', 't')).filter(({ sourceMessageId }) => sourceMessageId === 'later');
   await redo(later!.id);
+  insertMessages('first', 'later');
   await manager.tellUndoneAgain('p', 't');
   expect(await manager.undoNews('t')).toMatchObject({ undone: [], redone: ['later.txt'] });
+});
+
+test('an agent hears which changes stay when the words they were made for are gone, or not in its copy', async () => {
+  insertThreads('t', 'copy');
+  insertMessages('asked', 'last');
+  const files = { asked: ['known.txt'], gone: ['left.txt', 'back.txt', 'known.txt'], last: ['known.txt'] };
+  const turns: TurnCheckpoint[] = [];
+  for (const [message, paths] of Object.entries(files)) {
+    const running = await begin('t', message);
+    write(Object.fromEntries(paths.map((path) => [path, message])));
+    turns.push(await end(running));
+  }
+  const gone = turns[1]!.id;
+  await rollBack('t', gone, ['back.txt']);
+  await manager.tellUndoneAgain('p', 't');
+  expect(await manager.undoNews('t')).toMatchObject({ undone: [], redone: [], kept: ['left.txt'] });
+  await manager.tellUndoneAgain('p', 't', { threadId: 'copy', messages: new Map([['asked', 'its copy']]) });
+  expect(await manager.undoNews('copy')).toMatchObject({ undone: [], kept: ['known.txt', 'left.txt'] });
+  // Then they are as the agent knows them.
+  await rollBack('t', gone, ['left.txt']);
+  expect(await manager.undoNews('t')).toBeUndefined();
 });
 
 test('after a crash, a turn keeps its own changes and none that were made later', async () => {

@@ -225,19 +225,31 @@ export class CheckpointManager implements TurnCheckpoints {
 
   async tellUndoneAgain(projectId: string, threadId: string, copy?: ThreadCopy): Promise<void> {
     const turns = await this.list(projectId, threadId);
-    const known = copy ? turns.filter(({ sourceMessageId = '' }) => copy.messages.has(sourceMessageId)) : turns;
+    const messages = copy?.messages ?? (await this.#store.messagesOf(threadId));
+    const isKnown = ({ sourceMessageId }: TurnCheckpoint) =>
+      sourceMessageId === undefined ? !copy : messages.has(sourceMessageId);
     await this.#store.noteUndoneFiles(
       copy?.threadId ?? threadId,
-      known.flatMap(({ id, changes, rolledBackPaths = [], rolledBackAt }) => {
+      turns.flatMap((turn) => {
+        const { id, createdAt, changes, rolledBackPaths = [], rolledBackAt } = turn;
+        const changed = changes.map(({ path }) => path);
+        const writtenSince = (time: number, by: readonly TurnCheckpoint[]) => {
+          const later = by.filter((each) => each !== turn && each.createdAt >= time);
+          return (path: string) =>
+            later.some(
+              (each) => !each.rolledBackPaths?.includes(path) && each.changes.some((one) => one.path === path),
+            );
+        };
+        if (!isKnown(turn)) {
+          const isKnownAnew = writtenSince(createdAt, turns.filter(isKnown));
+          const kept = changed.filter((path) => !rolledBackPaths.includes(path) && !isKnownAnew(path));
+          return { id, paths: kept, where: 'kept' as const };
+        }
         if (rolledBackAt === undefined) return [];
-        const later = turns.filter(({ createdAt }) => createdAt >= rolledBackAt);
-        const isWrittenAgain = (path: string) =>
-          later.some(
-            (turn) => !turn.rolledBackPaths?.includes(path) && turn.changes.some((each) => each.path === path),
-          );
         const isRedone = rolledBackPaths.length === 0;
-        const moved = isRedone ? changes.map(({ path }) => path) : rolledBackPaths;
-        return { id, paths: moved.filter((path) => !isWrittenAgain(path)), side: isRedone ? 'after' : 'before' };
+        const isWrittenAgain = writtenSince(rolledBackAt, turns);
+        const paths = (isRedone ? changed : rolledBackPaths).filter((path) => !isWrittenAgain(path));
+        return { id, paths, where: isRedone ? ('after' as const) : ('before' as const) };
       }),
     );
   }

@@ -25,7 +25,7 @@ import { programsOwnFiles } from './programs-own-files.ts';
 import type { SentScan } from './scan-history.ts';
 import { SettledTurns } from './settled-turns.ts';
 import { TurnPulse } from './turn-pulse.ts';
-import { withMoves, type Side } from './undo-news.ts';
+import { withMoves, type Whereabouts } from './undo-news.ts';
 import { UserRestores } from './user-restores.ts';
 
 export interface CheckpointDatabase {
@@ -265,8 +265,20 @@ export class CheckpointStore {
     return row?.files ?? null;
   }
 
-  noteUndoneFiles(threadId: string, turns: readonly { id: string; paths: string[]; side: Side }[]): Promise<void> {
-    const news = turns.reduce<string | null>((all, { id, paths, side }) => withMoves(all, id, paths, side), null);
+  async messagesOf(threadId: string): Promise<ReadonlySet<string>> {
+    const rows = await this.queryRows<{ id: string }>(
+      'SELECT id FROM agent_messages WHERE thread_id = ?',
+      [threadId],
+      0,
+    );
+    return new Set(rows.map(({ id }) => id));
+  }
+
+  noteUndoneFiles(
+    threadId: string,
+    turns: readonly { id: string; paths: string[]; where: Whereabouts }[],
+  ): Promise<void> {
+    const news = turns.reduce<string | null>((all, { id, paths, where }) => withMoves(all, id, paths, where), null);
     return this.writeRow('UPDATE threads SET undone_files = ? WHERE id = ?', [news, threadId]);
   }
 

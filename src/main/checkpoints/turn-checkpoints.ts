@@ -9,10 +9,11 @@ import type { ProjectFingerprint, SavedFile } from '../../lib/types/session.ts';
 import type { Authors } from './file-authors.ts';
 import type { ProjectStock } from '../git/change-tracking-service.ts';
 
-/** The files that went back, or came again. */
+/** The files that went back, or came again, and those that stayed as they were changed for words that have gone. */
 export interface UndoNews {
   undone: readonly string[];
   redone: readonly string[];
+  kept: readonly string[];
   /** It is no news any more. */
   heard(): Promise<void>;
 }
@@ -142,8 +143,8 @@ export interface TurnCheckpoints {
   /** What was undone of a thread's work, or came again, until its agent has heard of it. */
   undoNews(threadId: string): Promise<UndoNews | undefined>;
   /**
-   * The agent is to hear again of all that is undone now, or came again: the message that told it is gone. So is that of a copy of the thread,
-   * which has none of those messages.
+   * The agent is to hear again of all that is undone now, or came again, when the message that told it is gone, and of the
+   * changes that stay when their own words are. So is that of a copy of the thread, which has none of those messages.
    */
   tellUndoneAgain(projectId: string, threadId: string, copy?: ThreadCopy): Promise<void>;
   /** Turns of the thread that have one of these names go without. */

@@ -346,7 +346,7 @@ test('a stopped worker goes on with its task, and one that failed makes room for
   await work.host.abort(TEST_PROJECT, former);
   driver.play(half);
   // What goes in front of a brief makes no words of the user's of it.
-  const news = { undone: ['a.txt'], redone: [], heard: async () => {} };
+  const news = { undone: ['a.txt'], redone: [], kept: [], heard: async () => {} };
   vi.spyOn(work.host.checkpointManager, 'undoNews').mockResolvedValueOnce(news);
   expect(await work.assign('a')).toBe(former);
   expect(driver.prompts.at(-1)?.text).toMatch(/a\.txt[^]*Continue the task “Task a”[^]*Bearer/);

@@ -43,19 +43,25 @@ export async function deliverWorkPrompt(
 const MOST_NAMED = 20;
 const UNDONE = 'Your changes of these files were undone since, so read them anew:';
 const REDONE = 'Your changes of these files, undone before, are there again:';
+const KEPT = 'These files were changed for messages that are no longer in this conversation, so read them anew:';
 
-/** Whether an agent has learnt from this message what was undone, or came again. */
+/** Whether an agent has learnt from this message that files are otherwise than it knew. */
 export const tellsOfUndone = ({ transportParts = [] }: AgentMessage): boolean =>
-  transportParts.some((part) => part.type === 'text' && [UNDONE, REDONE].some((words) => part.text.includes(words)));
+  transportParts.some(
+    (part) => part.type === 'text' && [UNDONE, REDONE, KEPT].some((words) => part.text.includes(words)),
+  );
 
-function undoneInWords({ undone, redone }: UndoNews): string {
+function undoneInWords({ undone, redone, kept }: UndoNews): string {
   const named = (paths: readonly string[]): string => {
     const names = paths.slice(0, MOST_NAMED).map((path) => JSON.stringify(path));
     return `${names.join(', ')}${paths.length > MOST_NAMED ? ` and ${paths.length - MOST_NAMED} more` : ''}`;
   };
-  return [undone.length > 0 && `${UNDONE} ${named(undone)}`, redone.length > 0 && `${REDONE} ${named(redone)}`]
-    .filter(Boolean)
-    .join('\n');
+  const news = [
+    [UNDONE, undone],
+    [REDONE, redone],
+    [KEPT, kept],
+  ] as const;
+  return news.flatMap(([words, paths]) => (paths.length > 0 ? `${words} ${named(paths)}` : [])).join('\n');
 }
 
 /** When the window that stopped the session opens again. Never rejects. */

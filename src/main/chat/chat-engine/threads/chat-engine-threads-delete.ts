@@ -192,7 +192,12 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     await threadManager.deleteMessages(projectId, id, ids);
     await shortenConversationFile(this.host, { projectId, id }, kept);
     await this.#notes.remove({ kind: 'session', id });
-    if (gone.some(tellsOfUndone)) await this.host.checkpointManager.tellUndoneAgain(projectId, id);
+    const { checkpointManager } = this.host;
+    const leavesChanges = async () =>
+      (await checkpointManager.list(projectId, id)).some(
+        ({ sourceMessageId = '', changes }) => ids.includes(sourceMessageId) && changes.length > 0,
+      );
+    if (gone.some(tellsOfUndone) || (await leavesChanges())) await checkpointManager.tellUndoneAgain(projectId, id);
   }
 
   /**

@@ -224,7 +224,13 @@ test('with a message goes what its turn was called by, and what an agent had lea
   ] as const) {
     await engine.sendPrompt(...ids, settings, 'Go on.', { userMessageId });
     await expect.poll(async () => (await engine.threadManager.getThread(...ids))?.status).toBe('completed');
-    if (next) news.mockResolvedValueOnce({ undone: [...next.undone], redone: [...next.redone], heard: async () => {} });
+    if (next)
+      news.mockResolvedValueOnce({
+        undone: [...next.undone],
+        redone: [...next.redone],
+        kept: [],
+        heard: async () => {},
+      });
   }
   await engine.units['threads-delete'].deleteMessages(...ids, 'first', 'single');
   expect(passChanges).not.toHaveBeenCalled();
@@ -237,6 +243,13 @@ test('with a message goes what its turn was called by, and what an agent had lea
   }
   expect(passChanges.mock.calls).toEqual([['thread', 'second', ['third'], expect.any(Number)]]);
   expect(forgetNames).toHaveBeenCalledWith('thread', ['Go on.']);
+  // So is what was changed for it, which stays.
+  await engine.sendPrompt(...ids, settings, 'Write it.', { userMessageId: 'fourth' });
+  await expect.poll(async () => (await engine.threadManager.getThread(...ids))?.status).toBe('completed');
+  const [turn] = await engine.checkpointManager.list(...ids);
+  turn?.changes.push({ kind: 'modified', path: 'ledger.txt' });
+  await engine.units['threads-delete'].deleteMessages(...ids, 'fourth', 'single');
+  expect(again.mock.calls).toHaveLength(3);
 });
 
 test('an agent is told of a stopped answer that stays, whatever followed it is written anew or deleted', async () => {

@@ -615,7 +615,7 @@ describe('what the user does meanwhile', () => {
       await say(engine, 'thread', words);
       await engine.abort(TEST_PROJECT, 'thread');
       await rest(running, 'thread', 'interrupted');
-      news.mockResolvedValueOnce({ undone: ['pond.txt'], redone: [], heard: async () => {} });
+      news.mockResolvedValueOnce({ undone: ['pond.txt'], redone: [], kept: [], heard: async () => {} });
     }
     await say(engine, 'thread', 'And the geese');
     await rest(running, 'thread', 'completed');
