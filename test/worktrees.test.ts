@@ -188,3 +188,20 @@ test('a new thread with files of its own leaves those of the project alone', asy
   expect(globSync('projects/*/scope/*/second.ts', { cwd: home.configRoot })).toHaveLength(1);
   expect(existsSync(join(repo, 'second.ts'))).toBe(false);
 });
+
+test('a thread whose agent left the branch of its work tree goes on after a repair that is offered there', async () => {
+  await using model = await ModelServer.start();
+  using home = new TestHome();
+  const repo = makeRepository(home);
+  await using app = await RunningApp.start(home, { dialogAnswers: [[repo]], environment: model.claudeEnvironment });
+  const { page } = app;
+  await page.getByRole('button', { name: 'Open a folder' }).click();
+  await choose(page, 'Agent', 'Claude Code');
+  await choose(page, 'Files', 'Own files');
+  model.script({ run: 'git checkout -qb feature' }, { text: 'On a branch' }, { text: 'And on I go' });
+  await say(page, 'Begin');
+  await conversationIn(page).getByText('On a branch').waitFor();
+  await say(page, 'Go on');
+  await page.getByRole('button', { name: 'Repair and try again' }).click();
+  await conversationIn(page).getByText('And on I go').waitFor();
+});

@@ -50,6 +50,9 @@ const GUIDANCE: Record<ScopeHealthCategory, ScopeHealthGuidance> = {
   },
 };
 
+/** Whether a failure, as it was thrown or in plainer words, is one that "Repair worktree" can end. */
+export const advisesRepair = (failure: string): boolean => failure.includes(REPAIR_HINT);
+
 /** What is wrong and what helps; the specific finding, if there is one, takes the place of the general cause. */
 export function scopeWorktreeHealthGuidance({ category, detail }: ScopeWorktreeHealth): ScopeHealthGuidance {
   const guidance = GUIDANCE[category];

@@ -13,6 +13,7 @@ import { isReroruvCustomProviderId } from '../../lib/providers/custom-provider-i
 import { CUT_ANSWER } from '../../lib/conversation/cut-answer.ts';
 import { brokeOff } from '../../lib/workspace/thread-needs.ts';
 import { directoryOf } from '../../lib/workspace/former-directories.ts';
+import { advisesRepair } from '../../lib/workspace/scope-worktree-health.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { MOST_TRIES } from '../../lib/workspace/thread-tries.ts';
 import { settingsOfTurn } from '../../lib/workspace/turn-model.ts';
@@ -195,7 +196,8 @@ function Standstill({
   conversation: Conversation;
   turn: Turn | undefined;
 }) {
-  const { api, catalogs, composer, notices, harnesses, terminals, navigation, pauses, settings } = useWorkspace();
+  const { api, catalogs, composer, notices, harnesses, terminals, navigation, pauses, scopes, settings } =
+    useWorkspace();
   const refusal = useStore(conversation.failure);
   const issue = status?.issue;
   const again = useSelected(settings.config, (config) => goesOnAt(issue, config)) ?? 0;
@@ -233,9 +235,15 @@ function Standstill({
     !isOfOther &&
     (isKeyRefused || (isSignedOut && isAdded) || (isSpent && harnessId !== undefined && signsInHere(harnessId)));
   const hasAccounts = harnessId !== undefined && harnesses.accounts.of(harnessId, providerId, accountId).length > 1;
+  const { projectId, scopeBucketId } = thread;
+  const brokenScope =
+    scopeBucketId !== undefined && [told, reason].some((words) => words && advisesRepair(words))
+      ? { projectId, scopeBucketId }
+      : undefined;
   /** The pick below the message that may help. */
-  const other =
-    lacksModel || isModelUnknown
+  const other = brokenScope
+    ? undefined
+    : lacksModel || isModelUnknown
       ? 'Model'
       : hasAccounts && OF_AN_ACCOUNT.includes(kind)
         ? 'Account'
@@ -274,7 +282,10 @@ function Standstill({
       conversation.status.set(null);
       if (paused) await pauses.read(thread);
     });
-  const retry = () => void notices.attempt(() => conversation.retry());
+  const retry = () =>
+    void notices.attempt(async () => {
+      if (!brokenScope || (await scopes.repair(brokenScope))) await conversation.retry();
+    });
   return (
     <Strip mark={paused ? 'pause' : broken ? 'stop' : 'fail'}>
       <span className="now reason">
@@ -320,7 +331,11 @@ function Standstill({
         </button>
       )}
       <button type="button" className="plain" onClick={retry}>
-        {broken || [told, reason].includes(CUT_ANSWER) ? 'Continue' : 'Try again'}
+        {brokenScope
+          ? 'Repair and try again'
+          : broken || [told, reason].includes(CUT_ANSWER)
+            ? 'Continue'
+            : 'Try again'}
       </button>
     </Strip>
   );

@@ -145,9 +145,11 @@ export class Scopes {
     this.#put(projectId, await work());
   }
 
-  async repair(target: ScopeTarget): Promise<void> {
+  /** Answers whether its work tree can be used again. */
+  async repair(target: ScopeTarget): Promise<boolean> {
     const health = await this.#notices.in(target).attempt(() => this.#api.invoke('scope:worktree:repair', target));
     if (health) this.health.update((now) => withEntry(now, scopeKey(target), health));
+    return health?.category === 'healthy';
   }
 
   async retrySetup(target: ScopeTarget, runSetup: boolean): Promise<void> {

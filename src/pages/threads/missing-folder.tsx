@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { advisesRepair } from '../../lib/workspace/scope-worktree-health.ts';
 import type { Project } from '../../lib/types/project.ts';
 import type { FilePlace } from '../state/file-place.ts';
 import { useSelected } from '../state/store.ts';
@@ -41,10 +42,27 @@ export function useMissingFolder({ projectId, scopeBucketId, threadId }: FilePla
   return isMissing && !scopeBucketId && !threadId ? projects.get(projectId) : undefined;
 }
 
-/** Why a folder can't be used, with the way out: another try, or the place where it lies now. */
+/** Why a folder can't be used, with the way out: another try, a repair, or the place where it lies now. */
 export function FolderFailure({ place, reason, onRetry }: { place: FilePlace; reason: string; onRetry: () => void }) {
-  const { projects } = useWorkspace();
+  const { projects, scopes } = useWorkspace();
+  const { projectId, scopeBucketId } = place;
   const missing = useMissingFolder(place);
   useEffect(() => void projects.lookForFolders(), [projects, reason]);
-  return missing ? <MissingFolder project={missing} /> : <FailedLine onRetry={onRetry}>{reason}</FailedLine>;
+  if (missing) return <MissingFolder project={missing} />;
+  if (!scopeBucketId || !advisesRepair(reason)) return <FailedLine onRetry={onRetry}>{reason}</FailedLine>;
+  const repair = async () => {
+    if (await scopes.repair({ projectId, scopeBucketId })) onRetry();
+  };
+  return (
+    <StateLine
+      mark="fail"
+      action={
+        <button type="button" className="plain" onClick={() => void repair()}>
+          Repair
+        </button>
+      }
+    >
+      {reason}
+    </StateLine>
+  );
 }
