@@ -102,7 +102,8 @@ function Steps({
 /** Agents name their steps. */
 function nameOf(revision: WorkRevision | undefined, label = revision?.label): string {
   if (label) return label;
-  if (revision?.cause === 'user') return 'Your edit';
+  // Who made what was there already isn't known.
+  if (revision?.cause === 'user') return revision.sequence === 1 ? 'First state' : 'Your edit';
   const [path, ...others] = revision?.changedPaths ?? [];
   return path ? `Changed ${path}${others.length ? ` and ${others.length} more` : ''}` : 'First state';
 }

@@ -150,7 +150,7 @@ test('a mixture of known states is a step of its own before the folder goes back
   expect([read('index.html'), read('style.css')]).toEqual(['two', 'red']);
 
   await save('one', 'blue');
-  await history.beginTurn('thread', target);
+  await history.beginTurn(target.projectId, 'thread', target);
   write('index.html', 'three');
   await history.endTurn('thread');
   write('index.html', 'four');

@@ -81,8 +81,8 @@ export class DesignHistoryService {
   readonly #queue = new KeyedQueue();
   /** Since when folders were not found, as far as this is being looked at. */
   readonly #away = new Map<string, number>();
-  /** The folders that agents are at work on, by thread. */
-  readonly #atWork = new Map<string, DesignHistoryTarget>();
+  /** What agents are at work on, by thread. */
+  readonly #atWork = new Map<string, { projectId: string; folders: DesignHistoryTarget[] }>();
 
   constructor(database: Database, configRoot: string) {
     this.#repo = new DesignRevisionRepo(database);
@@ -97,18 +97,18 @@ export class DesignHistoryService {
     });
   }
 
-  /** From here on, changes of the folder are the agent's. */
-  async beginTurn(threadId: string, target: DesignHistoryTarget): Promise<void> {
+  /** From here on, changes of the folder are the agent's, and so are the folders that the project gets. */
+  async beginTurn(projectId: string, threadId: string, target?: DesignHistoryTarget): Promise<void> {
     this.#atWork.delete(threadId);
-    await this.state(target, 'user', true);
-    this.#atWork.set(threadId, target);
+    if (target) await this.state(target, 'user', true);
+    this.#atWork.set(threadId, { projectId, folders: target ? [target] : [] });
   }
 
   /** What was changed until now is the agent's. */
   async endTurn(threadId: string): Promise<void> {
-    const target = this.#atWork.get(threadId);
+    const { folders = [] } = this.#atWork.get(threadId) ?? {};
     try {
-      if (target) await this.state(target, 'agent');
+      for (const target of folders) await this.state(target, 'agent');
     } finally {
       this.#atWork.delete(threadId);
     }
@@ -285,6 +285,8 @@ export class DesignHistoryService {
     // The folder went back to an earlier state and was changed there: that state comes again, behind all others.
     const restored = current && latest && current.id !== latest.id ? behind(latest, current) : undefined;
     const parent = restored ?? latest;
+    if (!latest)
+      for (const turn of this.#atWork.values()) if (turn.projectId === target.projectId) turn.folders.push(target);
     const revision = behind(parent, {
       projectId: target.projectId,
       folder: target.folder,
@@ -303,7 +305,7 @@ export class DesignHistoryService {
   }
 
   #isAtWork(target: DesignHistoryTarget): boolean {
-    return this.#atWork.values().some((each) => keyOf(each) === keyOf(target));
+    return this.#atWork.values().some(({ folders }) => folders.some((each) => keyOf(each) === keyOf(target)));
   }
 
   async #isExplained(target: DesignHistoryTarget, files: RevisionFiles): Promise<boolean> {

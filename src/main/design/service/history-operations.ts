@@ -68,11 +68,9 @@ export class HistoryOperations {
   /** What was edited by hand is a step of its own before an agent writes over it. */
   async recordStart(thread: Thread): Promise<void> {
     const { history, registry } = this.#studio;
-    if (!thread.authoredWorkKind) return;
-    await registry.withLock(thread.projectId, async () => {
-      const target = await this.#currentOf(thread);
-      if (target) await history.beginTurn(thread.id, target);
-    });
+    const { id, projectId, authoredWorkKind } = thread;
+    if (!authoredWorkKind) return history.beginTurn(projectId, id);
+    await registry.withLock(projectId, async () => history.beginTurn(projectId, id, await this.#currentOf(thread)));
   }
 
   /** What a turn has changed is its agent's step, whoever looks at the history first. */

@@ -165,6 +165,19 @@ test('what was edited by hand is a step of its own before an agent writes over i
     histories.recordStart({ ...thread, authoredWorkKind: 'design' }),
   ]);
   expect((await histories.history('shop', 'thread', next)).revisions.map(({ cause }) => cause)).toEqual(['agent']);
+
+  // The page looks at a new design while it is being written, in a thread that had none.
+  const third = '.tdl/designs/third';
+  await histories.recordTurn({ ...thread, authoredWorkKind: 'design' });
+  await histories.recordStart({ ...thread, id: 'other' });
+  for (const file of ['index.html', 'style.css']) {
+    write(`shop/${third}/${file}`, 'by the agent');
+    await histories.history('shop', 'other', third);
+  }
+  await histories.recordTurn({ ...thread, id: 'other' });
+  write(`shop/${third}/index.html`, 'by hand');
+  const { revisions: all } = await histories.history('shop', 'other', third);
+  expect(all.map(({ cause }) => cause)).toEqual(['agent', 'agent', 'user']);
 });
 
 test('a chat lists a design that was moved, and arranges it apart from those of its name in other chats', async () => {
