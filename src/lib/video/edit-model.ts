@@ -158,18 +158,18 @@ export function trimVideoEditClip(
 
 /** Notes in `next` what it changes, so that the user finds an agent's edits on the timeline. */
 export function recordVideoEditChange(
-  previous: VideoEdit | undefined,
+  previous: VideoEdit,
   next: VideoEdit,
   author: VideoEditAuthor,
   additionalRanges: readonly Range[] = [],
 ): void {
   const span = (item: { start: number; duration: number }): Range => ({ start: item.start, end: endOf(item) });
-  const before = new Map(previous?.clips.map((clip) => [clip.id, clip]));
+  const before = new Map(previous.clips.map((clip) => [clip.id, clip]));
   const changed = next.clips.filter((clip) => JSON.stringify(before.get(clip.id)) !== JSON.stringify(clip));
   for (const { id } of next.clips) before.delete(id);
   const ranges = [...additionalRanges, ...changed.map(span), ...[...before.values()].map(span)];
-  const regionsChanged = JSON.stringify(previous?.regions ?? []) !== JSON.stringify(next.regions);
-  if (previous && ranges.length === 0 && !regionsChanged) return;
+  const regionsChanged = JSON.stringify(previous.regions) !== JSON.stringify(next.regions);
+  if (ranges.length === 0 && !regionsChanged) return;
   if (regionsChanged) ranges.push(...next.regions.map(span));
   const all = ranges.length > 0 ? ranges : [{ start: 0, end: next.duration }];
   next.changes = [

@@ -50,7 +50,7 @@ export class VideoEditorService {
     this.#options = options;
   }
 
-  async enable(owner: FilmOwner, directory: string): Promise<VideoStudioState> {
+  async enable(owner: FilmOwner, directory: string, cause: 'user' | 'agent'): Promise<VideoStudioState> {
     const { folder, read, save, runtime } = this.#options;
     const state = await read(owner, directory);
     const film = await folder(owner, directory);
@@ -59,7 +59,7 @@ export class VideoEditorService {
     await runtime.installVideoRuntime(film.folder, film.folder);
     if (state.document.edit) return state;
     const edit = await migrateVideoEdit(film.folder, state.document, state.manifest, new AbortController().signal);
-    return save(owner, directory, { ...state.document, edit }, state.revision, 'user');
+    return save(owner, directory, { ...state.document, edit }, state.revision, cause);
   }
 
   /** For agents. */

@@ -26,7 +26,7 @@ export function serveVideo(service: VideoStudioService, exportFilm: (owner: Film
     frameStrip(service, owner(project, thread), workPath(directory, 'directory'), times, document, clipIds),
   );
   ipc.handle('video:editorEnable', (_event, project, thread, directory) =>
-    editor.enable(owner(project, thread), workPath(directory, 'directory')),
+    editor.enable(owner(project, thread), workPath(directory, 'directory'), 'user'),
   );
   ipc.handle('video:importAssets', (_event, project, thread, directory, paths) =>
     editor.importAssets(owner(project, thread), workPath(directory, 'directory'), paths),

@@ -212,7 +212,7 @@ export function videoOperations(service: VideoStudioService): {
       if (changed.edit && changed.captions.length > 0) videoTrackFor(changed.edit, 'caption');
       return briefly(await service.save(owner, name, changed, input['revision'], 'agent'));
     },
-    timeline: (input, owner) => editor.enable(owner, folderOf(input)),
+    timeline: (input, owner) => editor.enable(owner, folderOf(input), 'agent'),
     async import(input, owner) {
       const name = folderOf(input);
       const { document, revision: current } = await service.read(owner, name);

@@ -53,7 +53,7 @@ it('lets one of two saves win, and keeps a film that has lost a file in the hand
   expect(refusals).toEqual([`Error: ${OUTDATED_FILM}`]);
   const won = await service.read(owner, 'film');
   expect(won).toMatchObject({
-    document: { edit: { duration: 4 } },
+    document: { edit: { duration: 4, changes: [] } },
     manifest: { duration: 4, audioPolicy: 'required' },
   });
   expect(JSON.parse(await readFile(join(root, 'film/composition.json'), 'utf8'))).toMatchObject({ made: 'by hand' });

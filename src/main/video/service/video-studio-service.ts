@@ -101,7 +101,8 @@ export class VideoStudioService {
         // Otherwise a file that went missing would keep the user from saving anything, even a cut without it.
         if (!isMissing(error) || !known.has(source)) throw error;
       });
-    if (next.edit) {
+    // A film's first timeline shows what the film was before.
+    if (next.edit && current.edit) {
       const captionRanges = captionsOf(current) === captionsOf(next) ? [] : [...current.captions, ...next.captions];
       recordVideoEditChange(current.edit, next.edit, cause, captionRanges);
     }
