@@ -20,12 +20,12 @@ export function AgentLine({ row: { tabId }, thread }: { row: TabRow; thread: Thr
   const asks = !isUnrestrictedLevel(thread.settings?.permissionLevel ?? 'auto_review');
 
   const tell = (): string => {
+    if (isGiven)
+      return `You gave this page to the thread. Its agent ${asks ? 'asks before a step that may do harm' : 'works here without asking'}.`;
     if (isOwn)
       return asks
         ? 'This thread’s agent opened this page. It asks before a step that may do harm where the site knows you.'
         : 'This thread’s agent opened this page, and works on it without asking.';
-    if (isGiven)
-      return `You gave this page to the thread. Its agent ${asks ? 'asks before a step that may do harm' : 'works here without asking'}.`;
     if (other) return `The agent of “${other.title}” may work on this page.`;
     return 'No agent works on this page.';
   };
