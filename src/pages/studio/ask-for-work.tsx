@@ -1,4 +1,4 @@
-import { DESIGN_TAG, VIDEO_TAG } from '../../lib/gateway/message-tags.ts';
+import { DESIGN_TAG, opensSession, VIDEO_TAG } from '../../lib/gateway/message-tags.ts';
 import type { AuthoredWorkKind, Thread } from '../../lib/types/thread.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 
@@ -11,7 +11,9 @@ export const NOTHING: Readonly<Record<AuthoredWorkKind, string>> = {
 async function begin(workspace: Workspace, kind: AuthoredWorkKind, projectId: string, asked?: Thread): Promise<void> {
   const thread = asked ?? (await workspace.newThread(projectId));
   if (!thread) return;
-  const end = workspace.drafts.add(thread, `${kind === 'video' ? VIDEO_TAG : DESIGN_TAG} `);
+  const tag = kind === 'video' ? VIDEO_TAG : DESIGN_TAG;
+  const { text } = workspace.drafts.of(thread).get();
+  const end = opensSession(text, tag) ? text.length : workspace.drafts.add(thread, `${tag} `);
   // Its composer may have to be drawn first.
   if (workspace.currentThread()?.id === thread.id) requestAnimationFrame(() => workspace.composer.current?.focus(end));
 }
