@@ -172,20 +172,20 @@ export class ProjectManager {
   }
 
   async setPinned(projectId: string, pinned?: boolean): Promise<Project> {
-    return this.#change(projectId, ({ pinned: _, ...project }) => ({
-      ...project,
-      ...(pinned && { pinned: true as const }),
-    }));
+    return this.#change(projectId, (stored) => {
+      const { pinned: _, ...project } = stored;
+      return { ...project, ...(pinned && { pinned: true as const }) };
+    });
   }
 
   /** Writes only a change, so that repeated checks never touch the row. */
   async setHasDeployments(projectId: string, value: boolean): Promise<Project> {
     const project = await this.#require(projectId);
     if (Boolean(project.hasDeployments) === value) return project;
-    return this.#change(projectId, ({ hasDeployments: _, ...rest }) => ({
-      ...rest,
-      ...(value && { hasDeployments: true as const }),
-    }));
+    return this.#change(projectId, (stored) => {
+      const { hasDeployments: _, ...rest } = stored;
+      return { ...rest, ...(value && { hasDeployments: true as const }) };
+    });
   }
 
   async updateProject(projectId: string, input: UpdateProjectInput): Promise<Project> {
@@ -221,7 +221,7 @@ export class ProjectManager {
 
   async clearIcon(projectId: string): Promise<Project> {
     const stored = await this.#require(projectId);
-    const project = this.#change(projectId, ({ icon: _, ...rest }) => rest);
+    const project = this.#change(projectId, ({ icon: _icon, ...rest }) => rest);
     await this.#dropIconFile(stored);
     return project;
   }
