@@ -17,6 +17,13 @@ export interface CopiedEntry {
   mode: FileTransferMode;
 }
 
+interface ChangeOptions {
+  /** The step that is offered once more where the work has no other way to be tried again. */
+  again?: Notice['action'];
+  /** What is said while the files' machine takes long. */
+  waits?: string;
+}
+
 /** The files of a folder that threads work in, read folder by folder as somebody opens them. */
 export class FileTree {
   /** Null until the top folder has been read. */
@@ -165,10 +172,13 @@ export class FileTree {
         place.threadId,
         threadId,
       );
-    const pasted = await this.#change(folder, () =>
-      isFar(place) && !isFar(this.#place)
-        ? this.#notices.whileSlow(`paste ${path}`, `${lastOf(path)} is being copied from its machine.`, paste)
-        : paste(),
+    const pasted = await this.#change(
+      folder,
+      () =>
+        isFar(place) && !isFar(this.#place)
+          ? this.#notices.whileSlow(`paste ${path}`, `${lastOf(path)} is being copied from its machine.`, paste)
+          : paste(),
+      { waits: beingCopied([lastOf(path)]) },
     );
     if (pasted && mode === 'move' && place === this.#place) this.#edited.moved(path, pasted.path);
     if (pasted) {
@@ -180,16 +190,28 @@ export class FileTree {
 
   /** Copies files from elsewhere on the computer. */
   async import(files: readonly File[], folder: string): Promise<void> {
-    const imported = await this.#change(folder, async () =>
-      this.#api.invoke('projectFiles:importPaths', this.#projectId, await this.#pathsOf(files), folder, ...this.#rest),
+    const imported = await this.#change(
+      folder,
+      async () =>
+        this.#api.invoke(
+          'projectFiles:importPaths',
+          this.#projectId,
+          await this.#pathsOf(files),
+          folder,
+          ...this.#rest,
+        ),
+      { waits: beingCopied(files.map(({ name }) => name)) },
     );
     imported?.forEach((entry) => this.#tellWhatIsMissing(entry));
   }
 
   /** The same, but what already lies in this folder moves. */
   async drop(files: readonly File[], folder: string): Promise<void> {
-    const dropped = await this.#change(folder, async () =>
-      this.#api.invoke('projectFiles:dropPaths', this.#projectId, await this.#pathsOf(files), folder, ...this.#rest),
+    const dropped = await this.#change(
+      folder,
+      async () =>
+        this.#api.invoke('projectFiles:dropPaths', this.#projectId, await this.#pathsOf(files), folder, ...this.#rest),
+      { waits: beingCopied(files.map(({ name }) => name)) },
     );
     for (const { entry, movedFrom } of dropped ?? []) {
       this.#tellWhatIsMissing(entry);
@@ -214,7 +236,7 @@ export class FileTree {
           await this.#api.invoke('projectFiles:bringBack', this.#projectId, path, ...this.#rest);
           this.#notices.say(`${lastOf(path)} is back.`);
         },
-        action,
+        { again: action },
       );
     this.#notices.add({ kind: 'info', message: `${lastOf(path)} is in the trash now.`, action });
   }
@@ -240,9 +262,11 @@ export class FileTree {
     return paths.filter(Boolean);
   }
 
-  /** With the step that is offered once more where the work has no other way to be tried again. */
-  async #change<T>(folder: string, work: () => Promise<T>, again?: Notice['action']): Promise<T | undefined> {
-    const waits = 'The files are not changed yet: their machine has not answered.';
+  async #change<T>(
+    folder: string,
+    work: () => Promise<T>,
+    { again, waits = 'The files are not changed yet: their machine has not answered.' }: ChangeOptions = {},
+  ): Promise<T | undefined> {
     const id = `change ${folder}`;
     try {
       if (!isFar(this.#place)) return await work();
@@ -295,5 +319,11 @@ export class FileTree {
     this.rows.set(lists.flat());
   }
 }
+
+/** Large files take minutes, in which their machine answers all the time. */
+const beingCopied = (names: readonly string[]): string =>
+  names.length === 1
+    ? `${names[0]} is being copied to its machine.`
+    : `${names.length} files are being copied to their machine.`;
 
 const isFar = ({ scopeBucketId }: FilePlace): boolean => parseRemoteScopeKey(scopeBucketId) !== undefined;

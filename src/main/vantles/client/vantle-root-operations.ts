@@ -47,7 +47,7 @@ type RemoteThread = PlacedThread & Pick<Thread, 'title' | 'branch'>;
 
 export interface VantleRootOperationsParts {
   service: VantleService;
-  transfers: Pick<VantleTransfers, 'copySelection'>;
+  transfers: Pick<VantleTransfers, 'copySelection' | 'tidy'>;
   previews: Pick<VantlePreview, 'open'>;
   projects: Projects;
   threads: {
@@ -140,6 +140,8 @@ export class VantleRootOperations {
       ...(hasFolderHere(project) && { localRepository: project.path }),
       ...(PEER_CHANNELS.has(channel) && { peers: await this.#peersOf(place) }),
     });
+    // The machine is within reach.
+    void this.#parts.transfers.tidy(vantleId);
     if (BRANCH_CHANNELS.has(channel)) await this.#noteBranch(place);
     return answer;
   }

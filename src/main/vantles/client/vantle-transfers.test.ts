@@ -78,6 +78,22 @@ test('A selection lands under free names, whole or not at all', async () => {
   expect([[...tasks], transfers.tasks()]).toEqual([['Copy large', 'Copy src'], []]);
 });
 
+test('A copy that a lost connection ends is never taken for the whole, and its part goes once the machine answers', async () => {
+  const local = { vantleId: 'local', root: here };
+  const far = { vantleId: 'far', root: there };
+  for (const path of ['src', 'src/large']) {
+    meanwhile = ({ operation, ...input }) => {
+      if (operation === 'remove' || (operation === 'write' && 'offset' in input && input.offset !== 0))
+        throw new Error('The connection to the Vantle was lost.');
+    };
+    await expect(transfers.copySelection(local, far, [path], '')).rejects.toThrow('was lost');
+    expect(readdirSync(there)).toEqual([expect.stringMatching(/\.next$/)]);
+    meanwhile = () => undefined;
+    await transfers.tidy('far');
+    expect(readdirSync(there)).toEqual([]);
+  }
+});
+
 test('A reviewed folder is copied once, with what was made since', async () => {
   mkdirSync(join(here, '.tdl/tmp/much'), { recursive: true });
   symlinkSync('src/large', join(here, 'link'));

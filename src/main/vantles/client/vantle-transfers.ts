@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { isAbsolute, parse, posix } from 'node:path';
-import { succeeds } from '../../../lib/async/succeeds.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { systemFailuresInWords } from '../../../lib/failure-words.ts';
 import type {
@@ -12,6 +11,7 @@ import { BuildOutput, hasMakersMark } from '../../git/build-output.ts';
 import type { TransferReview, TransferReviewInput } from '../../../lib/types/vantle.ts';
 import { LOCAL_VANTLE_ID } from '../../../lib/vantles/vantle.ts';
 import { WorkspaceService } from '../service/workspace/workspace-operations.ts';
+import { isMissingThere } from './files-there.ts';
 import { readWorkspaceAnswer } from './service-answers.ts';
 import type { VantleService } from './vantle-service.ts';
 
@@ -38,6 +38,12 @@ interface PendingReview {
 
 type StaysBehind = Pick<TransferReview, 'madeAnew' | 'outerLinks'>;
 
+/** An entry under a name that nobody else uses. */
+interface Staged {
+  target: TransferRoot;
+  path: string;
+}
+
 interface Budget {
   entries: number;
   bytes: number;
@@ -50,6 +56,8 @@ export class VantleTransfers {
   readonly #reviews = new Map<string, PendingReview>();
   /** What is copied now. */
   #current: string | undefined;
+  /** Parts of copies that a lost connection left behind. */
+  readonly #leftovers = new Set<Staged>();
 
   constructor(service: Pick<VantleService, 'workspace'>) {
     this.#service = service;
@@ -89,7 +97,7 @@ export class VantleTransfers {
       for (const path of paths) {
         requireOutside(source, path, target, directory);
         const destination = await this.#availableName(target, path, directory);
-        await this.#copyEntry(source, path, target, destination, budget);
+        await this.#copyWhole(source, path, target, destination, budget);
         copied.push(await this.#stat(target, destination));
       }
       return copied;
@@ -159,43 +167,66 @@ export class VantleTransfers {
     }
   }
 
-  async #copyEntry(
+  /** A part of it would pass for the whole, and a lost connection leaves nobody to take it away. */
+  async #copyWhole(
     source: TransferRoot,
     path: string,
     target: TransferRoot,
     destination: string,
     budget: Budget,
   ): Promise<void> {
+    const staged = `${destination}.${randomUUID()}.next`;
+    const { vantleId, root } = target;
+    try {
+      const kind = await this.#copyEntry(source, path, target, staged, budget);
+      // Neither takes the place of what was put there meanwhile.
+      if (kind === 'file')
+        await this.workspace(vantleId, { operation: 'publishFile', root, path: destination, staged });
+      else await this.workspace(vantleId, { operation: 'move', root, path: staged, to: destination });
+    } catch (error) {
+      this.#leftovers.add({ target, path: staged });
+      await this.tidy(vantleId);
+      throw error;
+    }
+  }
+
+  /** Takes away what failed copies left on a machine, which may be out of reach when they fail. */
+  async tidy(vantleId: string): Promise<void> {
+    for (const leftover of this.#leftovers) {
+      const { target, path } = leftover;
+      if (target.vantleId !== vantleId) continue;
+      try {
+        await this.workspace(vantleId, { operation: 'remove', root: target.root, path });
+      } catch (error) {
+        if (!isMissingThere(error)) continue;
+      }
+      this.#leftovers.delete(leftover);
+    }
+  }
+
+  async #copyEntry(
+    source: TransferRoot,
+    path: string,
+    target: TransferRoot,
+    destination: string,
+    budget: Budget,
+  ): Promise<'file' | 'directory'> {
     budget.entries += 1;
     if (budget.entries > MAX_ENTRIES) throw new Error('The copy exceeds 20,000 entries.');
     const entry = await this.#stat(source, path);
     if (entry.kind === 'symlink') throw new Error('Copying symbolic links is not supported in the file tree.');
-    const { vantleId, root } = target;
     if (entry.kind === 'directory') {
+      const { vantleId, root } = target;
       await this.workspace(vantleId, { operation: 'mkdir', root, path: destination, exclusive: true });
-      return this.#wholeOrNot(target, destination, async () => {
-        for await (const child of this.#children(source, path))
-          await this.#copyEntry(source, child.path, target, `${destination}/${posix.basename(child.path)}`, budget);
-      });
+      for await (const child of this.#children(source, path))
+        await this.#copyEntry(source, child.path, target, `${destination}/${posix.basename(child.path)}`, budget);
+      return 'directory';
     }
     budget.bytes += entry.size;
     if (budget.bytes > MAX_BYTES) throw new Error('The copy exceeds 20 GiB.');
-    const staged = `${destination}.${randomUUID()}.next`;
-    await this.#wholeOrNot(target, staged, async () => {
-      if ((await this.#copyBytes(source, entry, target, staged)) !== 'same')
-        throw new Error('A source file changed while being copied. Retry the copy.');
-      await this.workspace(vantleId, { operation: 'publishFile', root, path: destination, staged });
-    });
-  }
-
-  /** What has come over before a failure would stand among the user's own files. */
-  async #wholeOrNot({ vantleId, root }: TransferRoot, path: string, copy: () => Promise<void>): Promise<void> {
-    try {
-      await copy();
-    } catch (error) {
-      await succeeds(this.workspace(vantleId, { operation: 'remove', root, path }));
-      throw error;
-    }
+    if ((await this.#copyBytes(source, entry, target, destination)) !== 'same')
+      throw new Error('A source file changed while being copied. Retry the copy.');
+    return 'file';
   }
 
   async #transferEntry(source: TransferRoot, target: TransferRoot, entry: WorkspaceFileInfo): Promise<void> {
@@ -320,7 +351,7 @@ export class VantleTransfers {
       await this.#stat(target, path);
       return true;
     } catch (error) {
-      if (error instanceof Error && error.message.includes('ENOENT')) return false;
+      if (isMissingThere(error)) return false;
       throw error;
     }
   }
