@@ -63,6 +63,8 @@ export interface ActiveAppServerTurn {
   completionReceived: boolean;
   /** Why the answer failed, if it did. */
   failure?: { error: UnknownRecord; text: string } | undefined;
+  /** By item, what the app told the agent when it refused a call. */
+  refusals?: Map<string, string>;
   /** Words have come after the answer, and Codex has yet to begin the next one. */
   isAddressed?: boolean;
   finished: boolean;

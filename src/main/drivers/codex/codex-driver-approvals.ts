@@ -1,6 +1,7 @@
+import { appRefusalIn } from '../../../lib/conversation/app-refusals.ts';
 import { PermissionRequestGoneError } from '../../../lib/driver-errors.ts';
 import type { PermissionAnswer } from '../../../lib/types/permission.ts';
-import { recordOf } from '../../../lib/wire-readers.ts';
+import { recordOf, textOf } from '../../../lib/wire-readers.ts';
 import type { CodexServerRequest } from './codex-app-server.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
@@ -23,7 +24,7 @@ export class CodexDriverApprovals {
     message?: string,
     sessionId?: string,
   ): Promise<void> {
-    const { serverRequests, units } = this.#driver;
+    const { activeTurns, serverRequests, units } = this.#driver;
     const request = serverRequests.get(requestId);
     const isOpen =
       request &&
@@ -40,7 +41,12 @@ export class CodexDriverApprovals {
     }
     serverRequests.delete(requestId);
     // Codex drops the words that come with a refusal.
-    if (reply === 'reject' && message) await units.questions.tellTurn(request, message);
+    if (reply === 'reject' && message) {
+      const active = activeTurns.get(request.sessionId);
+      const itemId = textOf(request.params, 'itemId');
+      if (active && itemId && appRefusalIn(message)) (active.refusals ??= new Map()).set(itemId, message);
+      await units.questions.tellTurn(request, message);
+    }
     units.protocol.writeServerResponse(request, answerOf(request, reply, message));
   }
 }

@@ -6,6 +6,7 @@ import { afterAll, expect, test, vi } from 'vitest';
 import { driverServices } from '../../../../test/support/driver-services.ts';
 import { providerRecord } from '../../../../test/support/provider-record.ts';
 import { InactiveQuestionTurnError } from '../../../lib/driver-errors.ts';
+import { APP_REFUSALS } from '../../../lib/conversation/app-refusals.ts';
 import type { CliTurnCommand, TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { Utility } from '../../../lib/types/utility.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
@@ -424,5 +425,27 @@ test('a change of files is asked for with what it changes, and as a deletion if 
   expect(asked).toMatchObject([
     { permission: { permission: 'edit', patterns: ['/p/a'], metadata: { changes: [{ diff: '-a' }] } } },
     { permission: { permission: 'delete', patterns: ['/p/a'] } },
+  ]);
+});
+
+test('a call that the app itself refused says why, though Codex drops the words', async () => {
+  const driver = new TestDriver();
+  const host = { changedFiles: new Map() } as unknown as AppServerHost;
+  driver.activeTurns.set('s', runningTurn(host, 't'));
+  const { approvals, questions } = driver.units;
+  vi.spyOn(questions, 'tellTurn').mockResolvedValue(true);
+  vi.spyOn(driver.units.protocol, 'writeServerResponse').mockImplementation(() => {});
+  const applied = vi.spyOn(driver.units.driver, 'applyCodexResult').mockImplementation(() => {});
+  const turn = { threadId: 'n', turnId: 't' };
+  for (const [id, told] of [APP_REFUSALS.temporaryFolder.told, 'Use the other file'].entries()) {
+    void questions.handleServerRequest(host, id, 'item/fileChange/requestApproval', { ...turn, itemId: `i${id}` });
+    const [requestId = ''] = driver.serverRequests.keys();
+    await approvals.replyPermission('/p', requestId, 'reject', told);
+    const item = { type: 'fileChange', id: `i${id}`, status: 'declined', changes: [] };
+    new CodexNotifications(driver, {} as CodexBaseHost).handle(host, 'item/completed', { ...turn, item });
+  }
+  expect(applied.mock.calls.map(([, { messages }]) => messages?.[0]?.parts[0])).toMatchObject([
+    { state: { error: APP_REFUSALS.temporaryFolder.told } },
+    { state: { error: 'Codex file_change was declined' } },
   ]);
 });

@@ -157,8 +157,9 @@ export class CodexNotifications {
     if (!item || item['type'] === 'user_message' || units.questions.captureAsyncQuestion(active, item)) return;
     // An agent works on behind the call that started it, and what it changes is the turn's doing.
     const isAtWork = completed && startsAgent(item);
+    const refusal = item['status'] === 'declined' && active.refusals?.get(textOf(item, 'id') ?? '');
     const result = parseItem(
-      isAtWork ? { ...item, background: true } : item,
+      { ...item, ...(isAtWork && { background: true }), ...(refusal && { error: refusal }) },
       completed && !isAtWork,
       active.session.id,
     );
