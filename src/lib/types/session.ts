@@ -57,6 +57,8 @@ export interface ToolRun {
   switches?: boolean;
   /** It did not get the user's leave, and has written nothing. */
   isRefused?: true;
+  /** Most often as somebody else had just saved the file. */
+  hasFailed?: true;
 }
 
 /** A file as it stood at one moment. Of a link, the content is where it leads. */

@@ -506,6 +506,18 @@ test.concurrent.each<[when: string, work: (scene: Scene) => unknown, text: strin
     '',
   ],
   [
+    'right before a tool that fails because of it',
+    async (scene) => {
+      scene.save('chapter.md', 'an hour');
+      await sleep(20);
+      scene.turn.tool('Write', { file_path: 'chapter.md' })('', 'error');
+      await scene.pause();
+      await scene.replace('chapter.md', 'by the agent');
+    },
+    'an hour',
+    '',
+  ],
+  [
     'between two changes of the agent, which both go back',
     async (scene) => {
       await scene.replace('chapter.md', 'by the agent');

@@ -84,6 +84,7 @@ export function followRun(host: ChatEngine, record: SessionRecord, part: ToolPar
   watch.runs.set(callID, {
     from: known?.from ?? now,
     ...(isOver && { to: now }),
+    ...(status === 'error' && { hasFailed: true }),
     ...(paths ? { paths } : { switches: isTool && switchesBranch(part) }),
   });
   // One that failed or was refused has most often written nothing.
