@@ -1,6 +1,7 @@
 import { existsSync, globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
@@ -367,6 +368,8 @@ describe('what a turn may do', () => {
     await agent.driver.replyToQuestion(home.project, session, requestId, [['Blue']]);
     await Promise.all([sent, agent.next('session.idle')]);
     expect(model.lastRequest.text).toContain('Chosen: Blue');
+    // Compiled extensions would lie there for all users.
+    expect(existsSync(join(tmpdir(), 'jiti'))).toBe(false);
   });
 });
 

@@ -12,7 +12,7 @@ import { piHostSupervisor } from './hosts/pi-hosts.ts';
 import { AGENT_DIR_VARIABLE, piAgentDirectory } from './pi-agent-files.ts';
 import type { PiClient, PiClientCallbacks } from './pi-client.ts';
 import type { ProviderOverlay } from './pi-model-catalog.ts';
-import { startPiProcess } from './pi-process.ts';
+import { startPiProcess, WITHOUT_SHARED_CODE } from './pi-process.ts';
 import { localRpcTransport, PiRpcClient } from './pi-rpc-client.ts';
 import { PI_ID, type PiUnitHost } from './pi-units.ts';
 import { nativePiSessionDir } from './transcripts/transcript-source.ts';
@@ -113,7 +113,7 @@ export async function launchClient(
         elsewhere.transcriptFolder(sessionId, projectPath),
         ...resumed,
       ],
-      environment: overlay.env,
+      environment: { ...WITHOUT_SHARED_CODE, ...overlay.env },
     });
     return new PiRpcClient(transport, callbacks);
   }

@@ -11,6 +11,12 @@ export interface PiProcessOptions {
   variables: Readonly<Record<string, string>>;
 }
 
+/**
+ * Compiled code is usually kept in the system's temporary folder, where other users can read extensions, or put code that
+ * runs here.
+ */
+export const WITHOUT_SHARED_CODE = { JITI_FS_CACHE: 'false', NODE_DISABLE_COMPILE_CACHE: '1' };
+
 export function piEnvironment({ accountEnvironment }: PiUnitHost): Promise<Record<string, string>> {
   return buildProcessEnvironmentAsync({ base: { ...process.env, ...accountEnvironment } });
 }
@@ -30,7 +36,7 @@ export async function startPiProcess(
       ...extensionPaths.flatMap((path) => ['--extension', path]),
       ...args,
     ],
-    { cwd: projectPath, env: { ...(await piEnvironment(host)), ...variables } },
+    { cwd: projectPath, env: { ...(await piEnvironment(host)), ...WITHOUT_SHARED_CODE, ...variables } },
   );
   return startHarnessProcess(invocation, PI_NAME);
 }

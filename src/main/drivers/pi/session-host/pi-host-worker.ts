@@ -1,5 +1,6 @@
 // The program of a session host: requests come on its input, a line each, and all it says goes to its output.
 import { enableCompileCache } from 'node:module';
+import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type * as Pi from '@earendil-works/pi-coding-agent';
 import { errorText } from '../../../../lib/error-text.ts';
@@ -11,7 +12,9 @@ const GOODBYE_MS = 1_000;
 const [libraryPath = ''] = process.argv.slice(2);
 
 process.title = 'reroruv-pi-host';
-enableCompileCache();
+// Both are usually kept in the system's temporary folder, where other users could put code that runs here.
+process.env['JITI_FS_CACHE'] = 'false';
+enableCompileCache(join(/^.*node_modules/s.exec(libraryPath)?.[0] ?? libraryPath, '.cache/compiled'));
 followProxySettings();
 
 const output = process.stdout.write.bind(process.stdout);
