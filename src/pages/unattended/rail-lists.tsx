@@ -1,5 +1,6 @@
 import { CirclePause, CirclePlay, Play, X } from 'lucide-react';
 import { useEffect, useState, type ReactNode } from 'react';
+import { NOBODY_ANSWERED } from '../../lib/conversation/unanswered-questions.ts';
 import type { BackgroundRun, MissedRun } from '../../lib/types/assistant.ts';
 import type { AutoAnswer } from '../../lib/types/auto-answer.ts';
 import type { FollowUpNotice } from '../../lib/types/follow-up.ts';
@@ -193,20 +194,21 @@ function Answered({ answer, times }: { answer: AutoAnswer; times: number }) {
   const name = first?.prompt ?? 'A question';
   const thread = useStore(workspace.threads.all).get(answer.threadId);
   const worker = thread && isOrchestrationChildThread(thread) && `${thread.title}. `;
+  const decision = decisionOf(answer);
   return (
     <LineWithActs
       name={name}
       acts={[{ label: 'Dismiss', icon: X, run: () => unattended.dismissAnswersIn(answer.threadId) }]}
     >
       <Item
-        mark={answer.outcome === 'auto-answered' ? 'done' : 'stop'}
+        mark={answer.outcome === 'auto-answered' && decision !== NOBODY_ANSWERED ? 'done' : 'stop'}
         tone=""
         name={name}
         at={answer.at}
         times={times}
         onOpen={() => void workspace.openFrom(answer.projectId, answer.threadId)}
       >
-        {`${worker || ''}${decisionOf(answer)}`}
+        {`${worker || ''}${decision}`}
       </Item>
     </LineWithActs>
   );

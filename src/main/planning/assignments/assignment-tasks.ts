@@ -151,7 +151,7 @@ export class AssignmentTasks {
     const changed = task.owner === 'worker' ? await workers.changedFiles(thread).catch(() => []) : [];
     const elsewhere = changesElsewhere(plan.content, task, changed);
     const failed = task.owner === 'worker' ? failuresInWords(await workers.failedCommands(thread)) : undefined;
-    const absent = isReady ? await workers.missingFiles(thread, task) : [];
+    const absent = await workers.missingFiles(thread, task);
     // The task may have been to remove it.
     const missing = missingInWords(absent.filter((path) => !changed.includes(path)));
     const evidence = [...report.evidence, ...[missing, elsewhere, failed].filter((line) => line !== undefined)];

@@ -62,7 +62,12 @@ function post(prompt: string, route: string, body: object): Promise<Response> {
 
 test('a worker reaches its own task alone, and one that falls silent or fails is reported once', async () => {
   const driver = new ScriptedDriver();
-  await using work = await atWork(driver, testTask('a'), testTask('b'), testTask('c'));
+  await using work = await atWork(
+    driver,
+    testTask('a'),
+    testTask('b', { expectedFiles: ['returns.md'] }),
+    testTask('c'),
+  );
   const { id, told } = work;
 
   driver.play((turn) => turn.accept());
@@ -90,6 +95,7 @@ test('a worker reaches its own task alone, and one that falls silent or fails is
       evidence: [
         `Worker thread ${b} became idle while Assignment task b was still running.`,
         'Its last words, which nobody has answered: Shall it be 14 days or 30?',
+        expect.stringMatching(/found no such file .*: returns\.md\.$/),
       ],
     },
   });
