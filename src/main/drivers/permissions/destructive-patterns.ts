@@ -20,7 +20,7 @@ const compiled = (patterns: readonly string[]): RegExp[] => patterns.map((patter
 const DISCARDS_WORK = compiled([
   `${GIT}(?:clean\\b(?!${CLEAN_PREVIEW})|reset\\s${REST}--(?:hard|merge)|stash\\s+(?:drop|clear))`,
   `${GIT}(?:checkout\\s(?:${REST}\\s)?(?:--\\s|\\.(?:\\s|$))|restore\\s(?!${REST}--staged))`,
-  `${GIT}(?:(?:checkout|checkout-index|switch|submodule\\s+deinit)\\s${option('f', 'force|discard-changes')}|restore\\s${option('W', 'worktree')})`,
+  `${GIT}(?:(?:checkout|checkout-index|switch|submodule\\s+(?:deinit|update))\\s${option('f', 'force|discard-changes')}|restore\\s${option('W', 'worktree')})`,
   `${GIT}diff\\b[^;\\n]{0,1000}?\\|\\s*${GIT}apply\\s${option('R', 'reverse')}`,
   `${START}(?:hg\\s+(?:purge|strip|revert|up(?:date)?\\s${REST}(?<=\\s)(?:-C|--clean))|svn\\s+revert)${END}`,
   // With a file behind the commit, the file is overwritten.

@@ -358,6 +358,7 @@ describe('PermissionPolicy', () => {
         'git checkout -f',
         'git checkout HEAD src/a',
         'git switch -f main',
+        'git submodule update --init --force',
         'git switch --discard-changes main',
         'git restore --staged --worktree .',
         'git rm -f a',
