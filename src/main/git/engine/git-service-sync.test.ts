@@ -293,12 +293,12 @@ test.each(['worktree', 'clone'] as const)(
     repo.commit('Main', { a: 'main\n' });
     tree.write({ x: '', y: '', '.tdl/tmp/z': '' });
     await expect(sync('to', 'merge')).rejects.toThrow(
-      'This checkout has 2 uncommitted files. Commit or stash them before syncing to the project root',
+      'This checkout has 2 uncommitted files. Commit, stash or ignore them before syncing to the project root',
     );
     tree.write({ x: null, y: null });
     repo.write({ x: '' });
     await expect(sync('to', 'merge')).rejects.toThrow(
-      'the project root has 1 uncommitted file. Commit or stash it there before',
+      'the project root has 1 uncommitted file. Commit, stash or ignore it there before',
     );
     repo.write({ x: null });
     await expect(sync('to', 'ff-only')).rejects.toThrow(

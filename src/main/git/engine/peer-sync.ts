@@ -98,7 +98,7 @@ export class PeerSync {
   async #fold(status: GitStatus, branch: string): Promise<Outcome> {
     const { peer } = this.#options;
     const count = uncommittedCount(status);
-    if (count > 0) throw new GitRefusal(`This checkout has ${commitOrStash(count)} before syncing to ${peer.label}`);
+    if (count > 0) throw new GitRefusal(`This checkout has ${setAsideFirst(count)} before syncing to ${peer.label}`);
     const folded =
       'path' in peer
         ? await this.#foldIntoCheckout(peer.path, branch)
@@ -239,7 +239,7 @@ function assertReadyToReceive(status: GitStatus, label: string): string {
     throw new GitRefusal(`Finish or abort the in-progress ${conflictState} in ${label} before syncing to it`);
   if (!branch || detached) throw new GitRefusal(`${label} is not on a branch, so there is nothing to sync to`);
   const count = uncommittedCount(status);
-  if (count > 0) throw new GitRefusal(`${label} has ${commitOrStash(count)} there before syncing to it`);
+  if (count > 0) throw new GitRefusal(`${label} has ${setAsideFirst(count)} there before syncing to it`);
   return branch;
 }
 
@@ -248,8 +248,11 @@ function uncommittedCount({ changes }: GitStatus): number {
   return new Set(changes.map(({ path }) => path).filter((path) => !path.startsWith('.tdl/'))).size;
 }
 
-function commitOrStash(count: number): string {
-  return count === 1 ? '1 uncommitted file. Commit or stash it' : `${count} uncommitted files. Commit or stash them`;
+/** A stash leaves untracked files where they are. */
+function setAsideFirst(count: number): string {
+  return count === 1
+    ? '1 uncommitted file. Commit, stash or ignore it'
+    : `${count} uncommitted files. Commit, stash or ignore them`;
 }
 
 async function countCommits(git: GitClient, range: string): Promise<number> {
