@@ -60,8 +60,9 @@ test('a browser that ends at once says why', async () => {
   const program = join(home.makeFolder('programs'), 'chromium');
   const words = '[7:7:0101/000000.0:FATAL:zygote_host_impl_linux.cc(128)] No usable sandbox! See the manual.';
   writeFileSync(program, `#!/bin/sh\necho '${words}' >&2\necho '#0 0x5581' >&2\nkill -TRAP $$\n`, { mode: 0o755 });
-  const { said } = await failingStart(home, { environment: { PATH: dirname(program) }, dialogAnswers: [1] });
+  const { said } = await failingStart(home, { environment: { PATH: dirname(program) }, dialogAnswers: [2] });
   await expect.poll(said).toContain('\nThe browser was ended by SIGTRAP. No usable sandbox! See the manual.');
+  expect(home.processes()).toEqual([]);
 });
 
 test('without a writable data folder the app names the folder', async () => {
