@@ -71,6 +71,8 @@ const ANSWERS = /\b(Answer to|Which one for) word-\d+/g;
 const TO_WORKERS = /^(?:The user has told workers|Workers asked for) this[^]*^- On “.*(\n.+|\n\n(?:Do|And) .+)*/gm;
 /** A worker is reminded whose task it has, by the title of that thread. */
 const LEADS = /^Task from .*/gm;
+/** Of a worker that has reported nothing. */
+const LAST_WORDS = /Its last words, which nobody has answered: .*/g;
 const HOW = new RegExp(` as (0\\.\\d+|${Object.keys(ERRANDS).join('|')})\\b`, 'g');
 
 const LIMIT = 'Usage limit reached, resets in 1 hour';
@@ -246,7 +248,8 @@ export class PlayedAgent extends ScriptedDriver {
   }
 }
 
-const askedIn = (text: string): string => text.replaceAll(TO_WORKERS, '').replaceAll(LEADS, '').replaceAll(FILES, '');
+const askedIn = (text: string): string =>
+  [TO_WORKERS, LEADS, LAST_WORDS, FILES].reduce((rest, quoted) => rest.replaceAll(quoted, ''), text);
 
 /** The app may remind an agent of what it was at, below the answer that was cut off. */
 const isReminder = ({ text }: TurnSendOptions): boolean => /(^|user message\W+)Continue/i.test(text);
