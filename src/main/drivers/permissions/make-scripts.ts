@@ -10,9 +10,12 @@ const MAKEFILES = ['GNUmakefile', 'makefile', 'Makefile'];
 const JUSTFILE = /^\.?justfile$/i;
 /** Their value is the next word. */
 const VALUED = /^(?:-[a-z]*[CfIoW]|--(?:directory|file|makefile|justfile|include-dir))$/;
+/** Nothing is run but what is needed to read the file. */
+const ONLY_SHOWS = /^(?:-[^CfIoWlO-]*n|--(?:just-print|dry-run|recon|show))$/;
 /** Lines that are no rule, whatever signs stand in them. Either side of a condition may hold. */
 const NO_RULE = /^(?:(?:ifn?(?:def|eq)|else|endif)\b|\$\((?:info|warning|error)\b).*$/gm;
 const DEFINITION = /^define[ \t]+(\w+).*\n([^]{0,4000}?)\nendef\b.*$/gm;
+const ALIAS = /^alias[ \t]+([\w-]+)[ \t]*:=(.*)$/gm;
 /** What a recipe takes, each maybe with what it is otherwise, as in `clean dir="dist":`. */
 const PARAMETERS = /^([\w-]+)(?:[ \t]+[+*$]?[\w-]+(?:=(?:"[^"\n]*"|'[^'\n]*'|[^\s:"']+))?)+[ \t]*:(?!=)/gm;
 
@@ -33,8 +36,9 @@ export function makeScripts([program = '', ...words]: readonly string[], folder:
   let at = resolvePath(folder, given(/^(?:-[a-z]*C|--directory=?)/) ?? '.');
   const justfileIn = (place: string): string | undefined => files.list(place).find((name) => JUSTFILE.test(name));
   // It is looked for in the folders above, too, and works where it lies.
-  if (isJust && !named) while (!justfileIn(at) && parentPath(at) !== at) at = parentPath(at);
-  const found = (named ? [named] : isJust ? [justfileIn(at) ?? ''] : MAKEFILES)
+  if (isJust && named) at = parentPath(resolvePath(at, named));
+  else if (isJust) while (!justfileIn(at) && parentPath(at) !== at) at = parentPath(at);
+  const found = (isJust ? [named ? basename(named) : (justfileIn(at) ?? '')] : named ? [named] : MAKEFILES)
     .map((name) => files.read(resolvePath(at, name)))
     .find(Boolean);
   if (!found) return [];
@@ -86,8 +90,10 @@ export function makeScripts([program = '', ...words]: readonly string[], folder:
   );
   const ruleOf = (target: string): Rule | undefined =>
     rules.get(target) ?? patterns.find(({ matches }) => matches(target))?.rule;
+  const isForced = isJust || words.some((word) => /^(?:-\w*B|--always-make$)/.test(word));
   // A file that needs nothing is made only once, as a tool that is fetched.
   const isMade = (target: string): boolean =>
+    !isForced &&
     ruleOf(target)?.needs.length === 0 &&
     rules.get('.PHONY')?.needs.includes(target) !== true &&
     files.realPath(resolvePath(at, target)) !== undefined;
@@ -97,7 +103,9 @@ export function makeScripts([program = '', ...words]: readonly string[], folder:
     ...Array.from(text.matchAll(/\$\(shell\s+((?:[^()\n]|\([^()\n]*\)){1,400})\)/g), ([, line = '']) => line),
     ...assignments.flatMap(([, name, value = '']) => (name === 'SHELL' ? value : [])),
   ];
-  const lines = [...reached]
+  // Behind a recipe, `just` hands them on.
+  const options = isJust && goals[0] ? words.slice(0, words.indexOf(goals[0])) : words;
+  const lines = (options.some((word) => ONLY_SHOWS.test(word)) ? [] : [...reached])
     .filter((target) => !isMade(target))
     .flatMap((target) => {
       const recipe = ruleOf(target)?.recipe.trim() ?? '';
@@ -116,10 +124,11 @@ const filesLike = (path: string, files: PolicyFiles): string[] =>
     .filter(globMatcher(basename(path)))
     .map((name) => files.read(resolvePath(parentPath(path), name)) ?? '');
 
+/** The first recipe is that of a bare `just`, so other names of recipes come last. */
 const asMakefile = (justfile: string): string =>
-  justfile
+  [justfile.replace(ALIAS, ''), ...Array.from(justfile.matchAll(ALIAS), ([, name, recipe]) => `${name}:${recipe}`)]
+    .join('\n')
     .replace(/^@(?=[\w-])/gm, '')
-    .replace(/^alias[ \t]+([\w-]+)[ \t]*:=/gm, '$1:')
     .replace(/^((?:export[ \t]+)?[\w-]+[ \t]*:=[ \t]*)(["'])(.*)\2[ \t]*$/gm, '$1$3')
     .replace(PARAMETERS, '$1:')
     .replace(/\{\{\s*([\w-]+)\s*\}\}/g, '$($1)');

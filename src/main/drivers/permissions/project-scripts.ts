@@ -197,8 +197,8 @@ function commandAmong(words: readonly string[]): string[] {
   return start > 0 ? [given.map(posixWord).join(' ')] : [];
 }
 
-/** As in `su -c ./a.sh`. */
-const TAKES_COMMAND = /^(?:-\w*c|--(?:run|command|exec))$/;
+/** By program and option, as in `su -c ./a.sh`. With most others, as `wc -c ./a.sh`, it means something else. */
+const TAKES_COMMAND = /^(?:su|sg|script|-\w*c) -\w*c$| --(?:run|command|exec)$/;
 
 /** As in `concurrently "vite" "tsc -w"`, `node -e "…"`, `python3 - <<END` and `eval "$(cat a.txt)"`. */
 function textsIn({ words, folder, segment, later: [next] }: Step, { files, written }: FileReader): string[] {
@@ -210,7 +210,7 @@ function textsIn({ words, folder, segment, later: [next] }: Step, { files, writt
       words.filter(
         (word, at) =>
           ((at > 0 ? /[\s(]/ : /\s/).test(word) ||
-            (/^\.{0,2}\//.test(word) && TAKES_COMMAND.test(words[at - 1] ?? ''))) &&
+            (/^\.{0,2}\//.test(word) && TAKES_COMMAND.test(`${words[0]} ${words[at - 1]}`))) &&
           !isTestName(at),
       );
   const taken = RUNS_TAKEN.test(words[0] ?? '')

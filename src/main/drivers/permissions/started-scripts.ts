@@ -61,6 +61,8 @@ const MAX_SERVICE_FILES = 500;
 /** A folder or file from outside the project that a service gets, as in `- ~/a:/b`. */
 const GIVEN_TO_SERVICE =
   /(?:^\s{0,40}-\s{1,9}["']?|[[,]\s{0,9}["']|\bsource:\s{0,9}["']?)((?:~|\$\{?HOME\}?|[\w./-]{0,99}\.\.|\/)[^\s"':,]{0,400})(?=:\/|["']?\s{0,9}$)/gm;
+/** Whether a script could run at all. */
+const ONLY_CHECKS = /^(?:(?:\S*\/)?(?:ba|z|da|k|a)?sh -n|(?:node|ruby) -c|node --check|php -l)\s/;
 const SCRIPT_LISTS = /^(?:npm-run-all2?|run-[sp]|concurrently)$/;
 /** As far as the words of the command tell, and the files that they lead to can be read. */
 export function scriptsOf(words: readonly string[], folder: string, files: PolicyFiles): Script[] {
@@ -68,7 +70,9 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
   const isShell = RUNS_SHELL.test(program) || program === 'source' || program === '.';
   const isRunner = isShell || RUNS_LANGUAGE.test(program);
   const isValue = (word: string, at: number): boolean =>
-    isRunner && (isShell ? VALUED_OF_SHELL : VALUED).test(rest[at - 1] ?? '') && !/\.(?:py|pl|rb)$/.test(word);
+    isRunner &&
+    (isShell ? VALUED_OF_SHELL : VALUED).test(rest[at - 1] ?? '') &&
+    (!/\.(?:py|pl|rb)$/.test(word) || LOADS_FIRST.test(rest[at - 1] ?? ''));
   const operands = rest
     .filter((word, at) => !word.startsWith('-') && !isValue(word, at))
     // As in `sh < a.sh`.
@@ -78,6 +82,7 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
     return text === undefined ? [] : [{ text, folder, file: path }];
   };
   if (program === 'git') return gitScripts(rest, folder, files);
+  if (ONLY_CHECKS.test(words.join(' '))) return [];
   if (program === 'direnv') return read(resolvePath(folder, '.envrc'));
   if (GIVES_SECRETS.test(program) && rest.includes('--'))
     return [
