@@ -185,24 +185,28 @@ test.for<[how: string, fail: (sessionId: string) => AgentEvent[]]>([
       { type: 'message.completed', sessionId, messageId: 'summary', compaction: true, error: 'Usage limit reached.' },
     ],
   ],
-])('a summary that fails with %s is no failure of the thread, and nobody goes on because of it', async ([, fail]) => {
-  const driver = new CompactingDriver();
-  await using running = await testEngine([driver]);
-  const { engine } = running;
-  await running.createThread('t');
-  await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Hello');
-  const thread = () => engine.threadManager.findThread('t');
-  await expect.poll(() => thread()?.status).toBe('completed');
-  vi.spyOn(driver, 'compactSession').mockImplementation(async (_projectPath, sessionId) => {
-    for (const event of fail(sessionId)) driver.emit(event);
-    driver.emit({ type: 'session.idle', sessionId });
-  });
-  await expect(compactSession(engine, TEST_PROJECT, 't')).rejects.toThrow('Usage limit reached.');
-  expect([thread()?.status, engine.sessionStatuses.get(thread()?.sessionId ?? '')?.state]).toEqual([
-    'completed',
-    'idle',
-  ]);
-});
+])(
+  'a summary that fails with %s is no failure of the thread, and nobody goes on because of it',
+  async ([how, fail]) => {
+    const driver = new CompactingDriver();
+    await using running = await testEngine([driver]);
+    const { engine } = running;
+    await running.createThread('t');
+    await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Hello');
+    const thread = () => engine.threadManager.findThread('t');
+    await expect.poll(() => thread()?.status).toBe('completed');
+    vi.spyOn(driver, 'compactSession').mockImplementation(async (_projectPath, sessionId) => {
+      for (const event of fail(sessionId)) driver.emit(event);
+      driver.emit({ type: 'session.idle', sessionId });
+      if (how === 'an error') throw new Error('No summary was written.');
+    });
+    await expect(compactSession(engine, TEST_PROJECT, 't')).rejects.toThrow('Usage limit reached.');
+    expect([thread()?.status, engine.sessionStatuses.get(thread()?.sessionId ?? '')?.state]).toEqual([
+      'completed',
+      'idle',
+    ]);
+  },
+);
 
 test('a harness that cannot compact says so', async () => {
   await using running = await testEngine([new ScriptedDriver()]);

@@ -205,7 +205,10 @@ async function compact(
     if (error instanceof SummaryFailedError) failure = error;
   });
   try {
-    await driver.compactSession(projectPath, sessionId, settings);
+    await driver.compactSession(projectPath, sessionId, settings).catch((error: unknown) => {
+      // The driver may only know that there is none.
+      throw failure ?? error;
+    });
     if (await driver.isSessionBusy?.(projectPath, sessionId)) await ended;
     if (failure) throw failure;
     host.state.harnessManifest
