@@ -2,11 +2,13 @@ import { toPosixPath } from './path-text.ts';
 
 /** "*" stays within a name, "**" crosses folders, and a pattern ending in "/**" means the folder itself too. */
 export function globMatcher(...patterns: readonly string[]): (path: string) => boolean {
+  let groups = 0;
   const sources = patterns.map((pattern) =>
-    toPosixPath(pattern).replace(
-      /\/\*\*$|\*\*\/|\*\*|[*?]|[\\^$.|+()[\]{}]/g,
-      (part) => GLOB_PARTS[part] ?? `\\${part}`,
-    ),
+    toPosixPath(pattern)
+      .split(UP_TO_STAR)
+      // In front of another "*" the first place is as good as any, and only a group keeps from trying them all.
+      .map((part, at) => (at % 2 === 0 ? sourceOf(part) : `(?=([^/]*?${sourceOf(part.slice(1))}))\\${++groups}`))
+      .join(''),
   );
   const expression = new RegExp(`^(?:${sources.join('|') || '(?!)'})$`, 's');
   return (path) => expression.test(path);
@@ -25,6 +27,11 @@ export function withoutBraces(pattern: string, limit = Infinity): string[] {
   }
   return patterns;
 }
+
+const UP_TO_STAR = /(?<!\*)(\*[^*/]+)(?=\*(?!\*\/))/;
+
+const sourceOf = (pattern: string): string =>
+  pattern.replace(/\/\*\*$|\*\*\/|\*\*|[*?]|[\\^$.|+()[\]{}]/g, (part) => GLOB_PARTS[part] ?? `\\${part}`);
 
 const BRACES = /\{([^{},]*,[^{}]*)\}/;
 
