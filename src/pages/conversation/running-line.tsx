@@ -11,6 +11,7 @@ import {
 import { PI_AGENT_ID } from '../../lib/agents.ts';
 import { isReroruvCustomProviderId } from '../../lib/providers/custom-provider-id.ts';
 import { CUT_ANSWER } from '../../lib/conversation/cut-answer.ts';
+import { resolveThreadBoundScope } from '../../lib/workspace/bound-scope.ts';
 import { brokeOff } from '../../lib/workspace/thread-needs.ts';
 import { directoryOf } from '../../lib/workspace/former-directories.ts';
 import { advisesRepair } from '../../lib/workspace/scope-worktree-health.ts';
@@ -235,11 +236,9 @@ function Standstill({
     !isOfOther &&
     (isKeyRefused || (isSignedOut && isAdded) || (isSpent && harnessId !== undefined && signsInHere(harnessId)));
   const hasAccounts = harnessId !== undefined && harnesses.accounts.of(harnessId, providerId, accountId).length > 1;
-  const { projectId, scopeBucketId } = thread;
-  const brokenScope =
-    scopeBucketId !== undefined && [told, reason].some((words) => words && advisesRepair(words))
-      ? { projectId, scopeBucketId }
-      : undefined;
+  const brokenScope = [told, reason].some((words) => words && advisesRepair(words))
+    ? resolveThreadBoundScope(thread)
+    : null;
   /** The pick below the message that may help. */
   const other = brokenScope
     ? undefined

@@ -42,3 +42,14 @@ test('what was typed in a scope goes with it, whoever deletes that', async () =>
   await scopes.load('p');
   expect(kept.keysFrom('')).toEqual(['unsaved-text/p default /a.txt', 'unsaved-text/p pay-2 /a.txt']);
 });
+
+test('what a work tree has stopped is tried again after its repair, also where nothing is left to repair', async () => {
+  const invoke = vi.fn().mockResolvedValueOnce({ category: 'not-managed' }).mockRejectedValueOnce(new Error('Locked'));
+  const scopes = new Scopes(
+    { on: () => () => {}, invoke } as unknown as PageApi,
+    new Notices(),
+    new TextKeeper().nextPage(),
+  );
+  const repair = () => scopes.repair({ projectId: 'p', scopeBucketId: 'pay' });
+  expect([await repair(), await repair()]).toEqual([true, false]);
+});

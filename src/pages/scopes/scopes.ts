@@ -145,11 +145,11 @@ export class Scopes {
     this.#put(projectId, await work());
   }
 
-  /** Answers whether its work tree can be used again. */
+  /** False when it failed. Otherwise another try goes on, or tells what is still wrong: the work tree may also be gone for good. */
   async repair(target: ScopeTarget): Promise<boolean> {
     const health = await this.#notices.in(target).attempt(() => this.#api.invoke('scope:worktree:repair', target));
     if (health) this.health.update((now) => withEntry(now, scopeKey(target), health));
-    return health?.category === 'healthy';
+    return health !== undefined;
   }
 
   async retrySetup(target: ScopeTarget, runSetup: boolean): Promise<void> {
