@@ -68,15 +68,15 @@ export function registerGitChangeHandlers(context: GitHandlerContext): void {
     ),
   );
   ipc.handle('git:listStashes', async (_, project, scope) => git.listStashes(await checkout(project, scope)));
-  ipc.handle('git:popStash', async (_, project, id, scope) =>
-    git.popStash(await checkout(project, scope), validateStashId(id)),
-  );
-  ipc.handle('git:dropStash', async (_, project, id, scope) =>
-    git.dropStash(await checkout(project, scope), validateStashId(id)),
-  );
   // Unlike a pop, a diff has no stash to fall back on. A stash is known by its commit, too, whatever its number is by now.
   const stashId = (id: unknown): string =>
     typeof id === 'string' && /^[\da-f]{40,64}$/.test(id) ? id : (validateStashId(id ?? '') ?? '');
+  ipc.handle('git:popStash', async (_, project, id, scope) =>
+    git.popStash(await checkout(project, scope), ifGiven(id, stashId)),
+  );
+  ipc.handle('git:dropStash', async (_, project, id, scope) =>
+    git.dropStash(await checkout(project, scope), ifGiven(id, stashId)),
+  );
   ipc.handle('git:stashDiff', async (_, project, id, scope) =>
     git.stashDiff(await checkout(project, scope), stashId(id)),
   );

@@ -1,6 +1,5 @@
 import type { GitStash } from '../../lib/types/source-control/git.ts';
 import { sentenceOf } from '../state/notices.ts';
-import { saysTheSame } from '../state/says-the-same.ts';
 import { useStore } from '../state/store.ts';
 import { List } from '../ui/patterns/list.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
@@ -19,9 +18,9 @@ export function StashesView({ checkout, snapshot: { status }, chosen, onChoose, 
   const now = useNow(60_000);
   const answer = useAnswer('', () => api.invoke('git:listStashes', projectId, scope), useStore(checkout.looks));
   const stashes = answer?.value ?? [];
-  const stash = stashes.find(({ id }) => id === chosen) ?? stashes[0];
+  const stash = stashes.find(({ commit }) => commit === chosen) ?? stashes[0];
   const items = stashes.map((each) => ({
-    id: each.id,
+    id: each.commit,
     name: titleOf(each),
     fact: moment(each.date, now),
     under: each.branch ?? 'No branch',
@@ -44,7 +43,15 @@ export function StashesView({ checkout, snapshot: { status }, chosen, onChoose, 
     <WorkingLine>Reading the stashes</WorkingLine>
   );
   return (
-    <List label="Stashes" above={above} bar={bar} groups={[{ items }]} chosen={stash?.id} onChoose={onChoose} end={end}>
+    <List
+      label="Stashes"
+      above={above}
+      bar={bar}
+      groups={[{ items }]}
+      chosen={stash?.commit}
+      onChoose={onChoose}
+      end={end}
+    >
       {stash && <StashSheet key={JSON.stringify(stash)} checkout={checkout} stash={stash} />}
     </List>
   );
@@ -56,11 +63,7 @@ function StashSheet({ checkout, stash }: { checkout: Checkout; stash: GitStash }
   const use = (what: string, channel: 'git:popStash' | 'git:dropStash') => {
     const hasGoneOn = checkout.workspace.navigation.watch();
     return checkout.act(what, async () => {
-      // Stashes are counted from the newest, and every checkout of the repository adds to them.
-      const stashes = await api.invoke('git:listStashes', projectId, scope);
-      if (!stashes.some((other) => saysTheSame(other, stash)))
-        throw new Error('The stashes have changed meanwhile. Choose it again.');
-      await api.invoke(channel, projectId, id, scope).catch((error: unknown) => {
+      await api.invoke(channel, projectId, commit, scope).catch((error: unknown) => {
         if (!/^CONFLICT /m.test(sentenceOf(error))) throw error;
         if (!hasGoneOn()) openGit(checkout.workspace, checkout.place);
         checkout.tell('The stash came back with conflicts. It is kept until you drop it.');

@@ -203,6 +203,9 @@ test('a stash shows the new files that it holds, too, and gives one of them back
   expect(await Promise.all(diffs)).toMatchObject([{ before: '1\n', after: '2\n' }, { after: 'n\n' }]);
   await git.restoreFiles(repo.path, `${commit}^3`, [' new'], 'worktree');
   expect(repo.read(' new')).toBe('n\n');
+  await git.dropStash(repo.path, commit);
+  expect(repo.git('show', 'stash:a')).toBe('3');
+  await expect(git.popStash(repo.path, commit)).rejects.toThrow('not there any more');
 });
 
 test('a file that git names is found above the project, too, and no link leads out of the repository', async () => {

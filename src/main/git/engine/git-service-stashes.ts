@@ -1,6 +1,8 @@
 import { errorText } from '../../../lib/error-text.ts';
 import type { GitFileChange, GitFileDiff, GitStash, GitStatus } from '../../../lib/types/source-control/git.ts';
+import type { GitClient } from './git-client.ts';
 import { diffVsParent, fileDiffVsParent } from './git-diffs.ts';
+import { GitRefusal } from './git-failures.ts';
 import { parseStashes, STASH_FORMAT } from './git-parsers.ts';
 import { assertRelativePath, assertTreeIsh, coveredBy, refExists } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';
@@ -34,7 +36,7 @@ export class GitServiceStashes {
   }
 
   listStashes(projectPath: string): Promise<GitStash[]> {
-    return this.#core.read(projectPath, async (git) => parseStashes(await git.read('stash', 'list', STASH_FORMAT)));
+    return this.#core.read(projectPath, readStashes);
   }
 
   /** Of files that git did not know yet, too: it keeps those in a third parent. */
@@ -60,8 +62,8 @@ export class GitServiceStashes {
 
   /** Fails on conflicts; git keeps the stash then, and the files wait to be resolved. */
   popStash(projectPath: string, id = NEWEST): Promise<GitStatus> {
-    const stash = assertTreeIsh(id);
     return this.#core.mutate(projectPath, async (git) => {
+      const stash = await numberOf(git, id);
       // Beside what is staged by now git can't stage anything again, and would unstage that.
       const staged = await git.read('diff', '--staged', '--name-only');
       if (staged !== '') return git.run('stash', 'pop', stash);
@@ -74,6 +76,17 @@ export class GitServiceStashes {
   }
 
   dropStash(projectPath: string, id = NEWEST): Promise<GitStatus> {
-    return this.#core.mutate(projectPath, (git) => git.run('stash', 'drop', assertTreeIsh(id)));
+    return this.#core.mutate(projectPath, async (git) => git.run('stash', 'drop', await numberOf(git, id)));
   }
 }
+
+/** Git takes stashes out by their numbers alone, which are others as soon as anybody stashes. */
+async function numberOf(git: GitClient, id: string): Promise<string> {
+  if (id.startsWith('stash@')) return assertTreeIsh(id);
+  const stash = (await readStashes(git)).find(({ commit }) => commit === id);
+  if (!stash) throw new GitRefusal('This stash is not there any more');
+  return stash.id;
+}
+
+const readStashes = async (git: GitClient): Promise<GitStash[]> =>
+  parseStashes(await git.read('stash', 'list', STASH_FORMAT));
