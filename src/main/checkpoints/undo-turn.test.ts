@@ -725,6 +725,15 @@ test('what a turn has moved stays where it is while something else has its old p
   expect(['logo.png', 'img/logo.png', 'pages/a.md'].map(read)).toEqual(['new\0picture', 'old\0picture', 'a']);
 });
 
+test('what can’t come back because another file stays is left where the turn has moved it, too', async () => {
+  write({ 'big.md': 'Big', 'notes/a.md': 'A' });
+  const gone = { 'big.md': undefined, 'notes/a.md': undefined, 'notes/': undefined };
+  const turn = await work('message', { ...gone, notes: 'Big', 'old/a.md': 'A' });
+  write({ 'big.md': 'Another' });
+  const { paths } = await manager.undoTurn('p', 't', turn, 'before');
+  expect([paths, read('notes'), read('old/a.md')]).toEqual([[], 'Big', 'A']);
+});
+
 test('what somebody wrote between two parts of a turn stays where the second one has moved it', async () => {
   await work('message', { 'notes.md': 'Notes', 'draft.md': 'Draft' });
   write({ 'notes.md': 'Notes\nMine' });

@@ -203,8 +203,12 @@ async function lookAt(
     }
   }
   await leaveSolvedConflicts(store, { parts, ready, left }, side);
-  await leaveHindered(tracker, { parts, ready, left }, side);
-  await leaveMovedLines(parts, side, ready, left, standing, read);
+  // What stays may be in the way of others.
+  for (let known = -1; known < left.size;) {
+    known = left.size;
+    await leaveHindered(tracker, { parts, ready, left }, side);
+    await leaveMovedLines(parts, side, ready, left, standing, read);
+  }
   if (side === 'before' && !wanted) {
     for (const { before, contested = [] } of records) {
       const paths = contested.map(({ path }) => path);
