@@ -291,14 +291,14 @@ test.each(['worktree', 'clone'] as const)(
       git.syncWith(tree.path, { direction, strategy, peer: { label: 'the project root', path: repo.path } });
     tree.commit('Topic', { a: 'topic\n' });
     repo.commit('Main', { a: 'main\n' });
-    tree.write({ x: '', y: '', '.tdl/tmp/z': '' });
+    tree.write({ a: '', x: '', '.tdl/tmp/z': '' });
     await expect(sync('to', 'merge')).rejects.toThrow(
-      'This checkout has 2 uncommitted files. Commit, stash or ignore them before syncing to the project root',
+      'This checkout has 2 uncommitted files. Commit or stash them before syncing to the project root',
     );
-    tree.write({ x: null, y: null });
+    tree.write({ a: 'topic\n', x: null });
     repo.write({ x: '' });
     await expect(sync('to', 'merge')).rejects.toThrow(
-      'the project root has 1 uncommitted file. Commit, stash or ignore it there before',
+      'the project root has 1 uncommitted file. Commit or ignore it there before',
     );
     repo.write({ x: null });
     await expect(sync('to', 'ff-only')).rejects.toThrow(

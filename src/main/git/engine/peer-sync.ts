@@ -97,8 +97,8 @@ export class PeerSync {
   /** A fold carries commits only, so uncommitted work would be left out without notice. */
   async #fold(status: GitStatus, branch: string): Promise<Outcome> {
     const { peer } = this.#options;
-    const count = uncommittedCount(status);
-    if (count > 0) throw new GitRefusal(`This checkout has ${setAsideFirst(count)} before syncing to ${peer.label}`);
+    const uncommitted = uncommittedFiles(status);
+    if (uncommitted) throw new GitRefusal(`This checkout has ${uncommitted} before syncing to ${peer.label}`);
     const folded =
       'path' in peer
         ? await this.#foldIntoCheckout(peer.path, branch)
@@ -238,8 +238,8 @@ function assertReadyToReceive(status: GitStatus, label: string): string {
   if (conflictState !== 'none')
     throw new GitRefusal(`Finish or abort the in-progress ${conflictState} in ${label} before syncing to it`);
   if (!branch || detached) throw new GitRefusal(`${label} is not on a branch, so there is nothing to sync to`);
-  const count = uncommittedCount(status);
-  if (count > 0) throw new GitRefusal(`${label} has ${setAsideFirst(count)} there before syncing to it`);
+  const uncommitted = uncommittedFiles(status);
+  if (uncommitted) throw new GitRefusal(`${label} has ${uncommitted} there before syncing to it`);
   return branch;
 }
 
@@ -248,11 +248,13 @@ function uncommittedCount({ changes }: GitStatus): number {
   return new Set(changes.map(({ path }) => path).filter((path) => !path.startsWith('.tdl/'))).size;
 }
 
-/** A stash leaves untracked files where they are. */
-function setAsideFirst(count: number): string {
-  return count === 1
-    ? '1 uncommitted file. Commit, stash or ignore it'
-    : `${count} uncommitted files. Commit, stash or ignore them`;
+/** How many, and what helps. Empty when there are none. */
+function uncommittedFiles(status: GitStatus): string {
+  const count = uncommittedCount(status);
+  // A stash leaves untracked files where they are, and only those can be ignored.
+  const way = status.changes.every((change) => change.status === 'untracked') ? 'Commit or ignore' : 'Commit or stash';
+  if (count === 0) return '';
+  return count === 1 ? `1 uncommitted file. ${way} it` : `${count} uncommitted files. ${way} them`;
 }
 
 async function countCommits(git: GitClient, range: string): Promise<number> {
