@@ -273,7 +273,8 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     const earlier = this.#wanted.get(id);
     if (earlier && earlier.turnId === turnId)
       throw new Error('This turn has asked for a document already. One is written at a time.');
-    const leaveStage = this.#enterStage(projectId, id, artifact);
+    // The same stage goes on where the turn before broke off.
+    const leaveStage = this.#enterStage(projectId, id, artifact) ?? earlier?.leaveStage;
     this.#wanted.set(id, { ...wanted, turnId, leaveStage });
     return {
       artifact,
@@ -305,6 +306,8 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     lifecycle.select(projectId, threadId, { stages: [...chosen, stage] });
     lifecycle.start(projectId, threadId, stage, draftGate);
     return () => {
+      // The user may have ended it, with all that was chosen.
+      if (lifecycle.get(projectId, threadId)?.activeStage !== stage) return;
       lifecycle.cancel(projectId, threadId);
       lifecycle.select(projectId, threadId, { stages: chosen });
     };

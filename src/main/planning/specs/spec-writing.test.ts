@@ -254,13 +254,32 @@ test('an agent that is asked for a specification again has its next version writ
       await artifacts.create('spec', { instructions }, context as never);
       await then(turn);
     };
-  driver.play(ask('Only the totals', () => host.abort(P, T)));
+  const breakOff: TurnScript = (turn) => {
+    turn.fail('The agent broke off');
+    turn.idle();
+  };
+  driver.play(ask('All of it', breakOff), ask('Only the totals', () => host.abort(P, T)));
   await say('Specify the export');
+  await reaches('failed');
+  await say('Only its totals');
   await reaches('interrupted');
   // The next start would write it otherwise.
   const request = `projects/${P}/threads/${T}/initial-spec.json`;
   await soon(async () => expect(await host.storage.read(request)).toBeNull());
   // Nor is the next turn one that specifies.
+  expect(host.engineeringLifecycle.isActive(P, T)).toBe(false);
+
+  // What the user chose meanwhile, and ended with the turn, does not come back.
+  host.engineeringLifecycle.cancel(P, T);
+  driver.play(async (turn) => {
+    host.engineeringLifecycle.select(P, T, { stages: ['prd'] });
+    await ask('Only the totals', () => {
+      host.engineeringLifecycle.cancel(P, T);
+      return host.abort(P, T);
+    })(turn);
+  });
+  await say('Specify the import');
+  await reaches('interrupted');
   expect(host.engineeringLifecycle.isActive(P, T)).toBe(false);
 
   const { id } = await specs.createDraft(P, T, EXAMPLE_CONTENT, { source: 'agent', actor: 'Sr. Engineer' });
