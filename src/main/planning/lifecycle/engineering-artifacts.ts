@@ -187,7 +187,7 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     if (existing?.status === 'approved')
       return this.#afterTurn('spec', thread, {
         isWritten: () => specs.getActive(projectId, id)?.version !== existing.version,
-        write: () => this.#writers.spec.beginSpecification(thread, instructions),
+        write: () => this.#writers.spec.beginSpecification(projectId, id, instructions),
       });
     if (existing) return this.#reviewed('spec', 'spec_approval', existing);
     const requests = this.#host.units['spec-lifecycle'];

@@ -34,7 +34,7 @@ export function followStages(
           prds.chooseEntry(projectId, threadId, 'start_prd');
         return prd.generatePrd(projectId, threadId);
       case 'spec':
-        return spec.beginSpecification(thread);
+        return spec.beginSpecification(projectId, threadId);
       case 'assignment':
         return assignmentPartners.drafts.requestAssignmentDraft(
           projectId,

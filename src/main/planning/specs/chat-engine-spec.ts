@@ -71,13 +71,15 @@ export class ChatEngineSpec extends EngineUnit {
   }
 
   /** What a run does that comes to the specification: one from before is reviewed, or followed by its next version. */
-  async beginSpecification({ projectId, id: threadId, settings = {} }: Thread, wishes = ''): Promise<unknown> {
+  async beginSpecification(projectId: string, threadId: string, wishes = ''): Promise<unknown> {
     const written = this.#services.specs.getActive(projectId, threadId);
     if (!written) return this.ensureInitialSpec(projectId, threadId);
     if (written.status !== 'approved') return this.publishInitialSpecReady(written);
     const later = await laterBrainstorm(this.#services, written);
     const prompt = [NEXT_SPEC_VERSION, later, wishes].filter(Boolean).join('\n\n');
     const presentation = { action: 'Revise the specification' };
+    // As they are now: whoever asked for it may have done so long before.
+    const { settings = {} } = (await this.host.threadManager.getThread(projectId, threadId)) ?? {};
     return this.host.sendInternalPrompt(projectId, threadId, settings, prompt, { presentation });
   }
 

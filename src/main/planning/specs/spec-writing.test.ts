@@ -286,10 +286,19 @@ test('an agent that is asked for a specification again has its next version writ
   await specs.setReview(P, T, id, 1);
   await specs.approve(P, T, id, 1);
   host.engineeringLifecycle.cancel(P, T);
-  driver.play(ask('Also discounts', answer('It is being written.')), answer(document));
+  await host.threadManager.updateSettings(P, T, { harnessId: 'pi', permissionLevel: 'full_access' });
+  driver.play(
+    ask('Also discounts', async (turn) => {
+      await host.threadManager.updateSettings(P, T, { harnessId: 'pi', permissionLevel: 'auto_review' });
+      answer('It is being written.')(turn);
+    }),
+    answer(document),
+  );
   await say('Specify the next feature');
   await soon(() => expect(specs.getActive(P, T)).toMatchObject({ id, version: 2, status: 'draft' }));
   expect(driver.prompts.at(-1)?.text).toContain('Also discounts');
+  // What the user has chosen by then holds.
+  expect(driver.prompts.at(-1)?.settings).toMatchObject({ permissionLevel: 'auto_review' });
   await reaches('spec');
 });
 
