@@ -1,5 +1,5 @@
 import { constants } from 'node:fs';
-import { chmod, copyFile, link, lstat, mkdir, open, opendir, rename, rm, symlink } from 'node:fs/promises';
+import { chmod, copyFile, link, lstat, mkdir, open, opendir, rm, symlink } from 'node:fs/promises';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { errorCode, onErrorCode } from '../../../../lib/error-code.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
@@ -10,6 +10,7 @@ import {
   type WorkspaceOperations,
 } from '../../../../lib/vantles/service-protocol.ts';
 import { isInside } from '../../../base/contained-path.ts';
+import { renameOver } from '../../../base/stored-files.ts';
 import { fileInfo, workspacePath } from './workspace-paths.ts';
 
 type FileOperation = Exclude<keyof WorkspaceOperations, 'clone' | 'git' | 'programs'>;
@@ -77,7 +78,7 @@ export const FILE_OPERATIONS: FileOperations = {
     const source = await stagedFile(root, staged);
     const permissions = readMode(mode);
     if (permissions !== undefined) await chmod(source, permissions);
-    await rename(source, target);
+    await renameOver(source, target);
     return { root };
   },
   publishFile: async (root, { path, staged }) => {
@@ -107,7 +108,7 @@ export const FILE_OPERATIONS: FileOperations = {
     const target = await entryBelow(root, to);
     await lstat(source);
     await mkdir(dirname(target), { recursive: true });
-    await rename(source, target);
+    await renameOver(source, target);
     return { root };
   },
   remove: async (root, { path }) => {
