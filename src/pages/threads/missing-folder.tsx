@@ -51,7 +51,9 @@ export function FolderFailure({ place, reason, onRetry }: { place: FilePlace; re
   if (missing) return <MissingFolder project={missing} />;
   if (!scopeBucketId || !advisesRepair(reason)) return <FailedLine onRetry={onRetry}>{reason}</FailedLine>;
   const repair = async () => {
-    if (await scopes.repair({ projectId, scopeBucketId })) onRetry();
+    await scopes.repair({ projectId, scopeBucketId });
+    // What is still wrong with it may be something else now.
+    onRetry();
   };
   return (
     <StateLine
