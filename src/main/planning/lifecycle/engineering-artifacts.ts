@@ -52,8 +52,6 @@ interface Wanted {
   write(): Promise<unknown>;
   /** Takes back what is kept for it: the next start would write it otherwise. */
   giveUp?(): Promise<void>;
-  /** Takes back the stage that began with it. Absent where one was under way. */
-  leaveStage?: (() => void) | undefined;
 }
 
 /** What the agent reads. */
@@ -74,6 +72,8 @@ export class EngineeringArtifacts implements DocumentTurnKind {
   readonly #writers: Writers;
   /** By thread, until a turn ends well: one that breaks off goes on with the agent's word that it is written then. */
   readonly #wanted = new Map<string, Wanted>();
+  /** By thread, until a turn ends well: the way back out of the stage that its agent began. */
+  readonly #waysBack = new Map<string, () => void>();
 
   constructor(host: ChatEngine, services: Services, writers: Writers) {
     this.#host = host;
@@ -81,15 +81,16 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     this.#writers = writers;
     // The user's next words may be about something else.
     host.threadStopped.add((_projectId, threadId) => {
-      const wanted = this.#take(threadId);
-      wanted?.leaveStage?.();
-      return wanted?.giveUp?.();
+      this.#waysBack.get(threadId)?.();
+      this.#waysBack.delete(threadId);
+      return this.#take(threadId)?.giveUp?.();
     });
   }
 
   async begin(): Promise<undefined> {}
 
   async end({ projectId, threadId }: SessionRecord): Promise<boolean> {
+    this.#waysBack.delete(threadId);
     const wanted = this.#take(threadId);
     if (!wanted) return false;
     // The user may have given the stages up meanwhile, or have got the document in the talk.
@@ -251,6 +252,8 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     if (!goal && !isSpecified)
       throw new Error('Say in the instructions what has to be achieved, or have the user approve a specification.');
     this.#enterStage(projectId, id, 'achievement');
+    // A stopped Achievement can be resumed.
+    this.#waysBack.delete(id);
     await this.#host.threadManager.updateThread(projectId, id, {
       engineering: true,
       achievementRole: 'coordinator',
@@ -273,9 +276,8 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     const earlier = this.#wanted.get(id);
     if (earlier && earlier.turnId === turnId)
       throw new Error('This turn has asked for a document already. One is written at a time.');
-    // The same stage goes on where the turn before broke off.
-    const leaveStage = this.#enterStage(projectId, id, artifact) ?? earlier?.leaveStage;
-    this.#wanted.set(id, { ...wanted, turnId, leaveStage });
+    this.#enterStage(projectId, id, artifact);
+    this.#wanted.set(id, { ...wanted, turnId });
     return {
       artifact,
       next: 'It is written as soon as your turn ends, and the user reviews it then. End your turn now and write no such document yourself.',
@@ -292,25 +294,26 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     return existingDocument(artifact, draft);
   }
 
-  /** Leaves a run alone that is at another stage. Answers the way back out of one that began. */
+  /** Leaves a run alone that is at another stage. */
   #enterStage(
     projectId: string,
     threadId: string,
     stage: EngineeringLifecycleStage,
     draftGate?: EngineeringLifecycleGate,
-  ): (() => void) | undefined {
+  ): void {
     const { engineeringLifecycle: lifecycle } = this.#host;
     const { selection, selectedStages, activeStage, humanGate } = lifecycle.ensure(projectId, threadId);
-    if (activeStage || humanGate) return undefined;
+    if (activeStage || humanGate) return;
     const chosen = selection === 'none' ? [] : selectedStages;
     lifecycle.select(projectId, threadId, { stages: [...chosen, stage] });
-    lifecycle.start(projectId, threadId, stage, draftGate);
-    return () => {
-      // The user may have ended it, with all that was chosen.
-      if (lifecycle.get(projectId, threadId)?.activeStage !== stage) return;
+    const { startedAt } = lifecycle.start(projectId, threadId, stage, draftGate).state;
+    this.#waysBack.set(threadId, () => {
+      const now = lifecycle.get(projectId, threadId);
+      // The user may have ended it, with all that was chosen, or have begun something else since.
+      if (now?.selection === 'none' || now?.startedAt !== startedAt) return;
       lifecycle.cancel(projectId, threadId);
       lifecycle.select(projectId, threadId, { stages: chosen });
-    };
+    });
   }
 }
 

@@ -283,6 +283,11 @@ test('an agent that is asked for a specification again has its next version writ
   expect(host.engineeringLifecycle.isActive(P, T)).toBe(false);
 
   const { id } = await specs.createDraft(P, T, EXAMPLE_CONTENT, { source: 'agent', actor: 'Sr. Engineer' });
+  driver.play(ask('Only the totals', () => host.abort(P, T)));
+  await say('Mend the import');
+  await soon(() => expect(host.engineeringLifecycle.get(P, T)?.humanGate).toBe('spec_approval'));
+  // Nor is a draft from before that the agent only pointed to.
+  await soon(() => expect(host.engineeringLifecycle.isActive(P, T)).toBe(false));
   await specs.setReview(P, T, id, 1);
   await specs.approve(P, T, id, 1);
   host.engineeringLifecycle.cancel(P, T);
