@@ -127,19 +127,22 @@ test('an approved interview becomes the next version, once and only by the user'
   await mkdir(join(host.storage.root, 'tdl', `${files.place(P, T).slug}-l3`), { recursive: true });
   await writeFile(join(folder, 'L3/index.html'), '<h1>Phones</h1>');
   const { id = '' } = brainstorms.getActive(P, T) ?? {};
-  driver.play(
-    interview(3, 'Also on watches.'),
+  // The user had begun to write there before, and saves it now.
+  const saved =
+    (summary: string): TurnScript =>
     async (turn) => {
-      // The user had begun to write there before, and saves it now.
-      await brainstorms.saveDraft(P, T, id, 2, { ...testBrainstorm('Lists'), summary: 'Mine' });
+      await brainstorms.saveDraft(P, T, id, 2, { ...testBrainstorm('Lists'), summary });
       return written('Lists on watches')(turn);
-    },
-    written('Lists on watches'),
-  );
+    };
+  driver.play(interview(3, 'Also on watches.'), saved('Mine'), saved('Mine, too'), saved('Late'));
   await host.sendPrompt(P, T, settings, 'And watches?');
   await reply(CREATE_DOCUMENT_ANSWER);
   await ready(3);
-  expect(driver.prompts.at(-1)?.text).toContain('"summary":"Mine"');
+  for (const [index, summary] of ['Mine', 'Mine, too'].entries())
+    expect(driver.prompts.at(index - 2)?.text).toContain(`"summary":"${summary}"`);
+  expect(events).toContainEqual(
+    expect.objectContaining({ message: expect.stringContaining('version 2 at the last moment is not in version 3') }),
+  );
   expect(brainstorms.getActive(P, T)?.content.prototypes).toMatchObject([{ id: 'L1' }]);
   const told = expect.stringMatching(/^The Brainstorm has no prototype L3\. Prototype preview path already exists/);
   expect(events).toContainEqual(expect.objectContaining({ message: told }));

@@ -248,7 +248,7 @@ async function readWritten(
   const files = { projectRoot: place.project.path, featureSlug: place.slug, plan };
   const unwritten = mayWrite ? await unwrittenPrototypes(files) : [];
   if (unwritten.length > 0) throw refusal(`Not written yet: ${unwritten.join(', ')}`);
-  // What comes in at the last attempt stays in the version before.
+  // What comes in at the last attempt stays in the version before, which its user is told.
   if (!isLast)
     await options
       .revise?.(async () => undefined)

@@ -1,3 +1,4 @@
+import { succeeds } from '../../../lib/async/succeeds.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { BrainstormDocument, BrainstormEntryChoice } from '../../../lib/types/planning/brainstorm.ts';
 import { BRAINSTORM_ENTRY_CHOICES } from '../../../lib/types/planning/brainstorm.ts';
@@ -305,16 +306,15 @@ export class ChatEngineBrainstorm extends EngineUnit {
       return;
     }
     if (!settings) throw new Error(SETTINGS_MISSING);
+    const revise = withUsersChanges(() => engine.getActive(projectId, threadId));
     const content = await generator.generateBrainstormContent(
       projectId,
       threadId,
       settings,
       `${REVISION_OPENING} v${active.version} as its next version. Take in every open annotation and what was agreed since.`,
-      {
-        ...(await this.#requestedPrototypes(projectId, threadId)),
-        revise: withUsersChanges(() => engine.getActive(projectId, threadId)),
-      },
+      { ...(await this.#requestedPrototypes(projectId, threadId)), revise },
     );
+    const isWhole = await succeeds(revise(async () => undefined));
     const document = await engine.createVersion({
       projectId,
       threadId,
@@ -324,6 +324,16 @@ export class ChatEngineBrainstorm extends EngineUnit {
       provenance: agentAuthor(settings),
     });
     await this.publishBrainstormReady(document, (await this.#sessionOf(projectId, threadId)) || undefined);
+    if (!isWhole)
+      this.#tell(
+        document,
+        `What you saved in version ${active.version} at the last moment is not in version ${document.version} of the Brainstorm.`,
+      );
+  }
+
+  #tell({ projectId, threadId }: { projectId: string; threadId: string }, message: string): void {
+    const action = { label: 'Open', projectId, threadId };
+    new AppToasts(this.host.state.windows).broadcastAppToast({ type: 'info', message, action });
   }
 
   /** Those that the notes ask for. The report is worth having without them, too. */
@@ -333,11 +343,7 @@ export class ChatEngineBrainstorm extends EngineUnit {
     return {
       prototypes: saved === null ? undefined : requestedPrototypes(saved),
       onPrototypesSkipped: (reason, missing) =>
-        new AppToasts(this.host.state.windows).broadcastAppToast({
-          type: 'info',
-          message: `The Brainstorm has ${missing}. ${reason}.`,
-          action: { label: 'Open', projectId, threadId },
-        }),
+        this.#tell({ projectId, threadId }, `The Brainstorm has ${missing}. ${reason}.`),
     };
   }
 
