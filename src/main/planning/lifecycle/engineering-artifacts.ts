@@ -227,6 +227,8 @@ export class EngineeringArtifacts implements DocumentTurnKind {
           ? mergeAssignmentPlanContent(active.content, parseAssignmentPlanPart(plan))
           : parseGeneratedAssignmentContent(plan);
       const draft = await drafts.submitAgentAssignmentDraft(projectId, id, content, sessionId, settings);
+      // It waits for the user, who may change it with the next words.
+      this.#waysBack.delete(id);
       return existingDocument('assignment', draft);
     }
     const answer = await drafts.requestAssignmentDraft(
