@@ -13,7 +13,10 @@ function drawn(text: string): string {
     translate(by: number) {
       x = by;
     },
-    fillText: (word: string) => words.push([x, word]),
+    // What ends a word stands behind it as that is read.
+    fillText(word: string) {
+      words.push([x, context.direction === 'rtl' ? word.replace(/(.*)([.,!])$/, '$2$1') : word]);
+    },
     measureText: (word: string) => ({ width: word.length * 10 }),
   } as unknown as CanvasRenderingContext2D;
   const studio = validateVideoStudio({ captions: [{ text, start: 0, end: 1 }] });
@@ -26,7 +29,7 @@ function drawn(text: string): string {
 
 test('the words of a caption stand in the order in which its language is read', () => {
   expect(drawn('Made in 3 days')).toBe('Made in 3 days');
-  expect(drawn('שלום לכולם')).toBe('לכולם שלום');
+  expect(drawn('שלום, לכולם!')).toBe('!לכולם ,שלום');
   expect(drawn('هذا New York 2027 اليوم')).toBe('اليوم New York 2027 هذا');
   expect(drawn('The word שלום לכולם means')).toBe('The word לכולם שלום means');
 });

@@ -14,6 +14,7 @@ const FIRST_LETTER = /\p{L}/u;
 const RIGHT_TO_LEFT = /[\p{Script=Arabic}\p{Script=Hebrew}\p{Script=Syriac}\p{Script=Thaana}\p{Script=Nko}]/u;
 
 type PlacedWord = VideoCaptionWord & { width: number };
+type DirectedWord = PlacedWord & { direction: CanvasDirection };
 
 interface Layout {
   appearance: VideoCaptionAppearance;
@@ -138,12 +139,13 @@ function isRightToLeft(text: string): boolean | undefined {
 }
 
 /** Arabic and Hebrew run from the right, with words of other languages between them that don't. */
-function fromTheLeft(words: readonly PlacedWord[], isReversed = false): PlacedWord[] {
-  const runs: { isReversed: boolean; words: PlacedWord[] }[] = [];
-  for (const word of words) {
+function fromTheLeft(words: readonly PlacedWord[], isReversed = false): DirectedWord[] {
+  const runs: { isReversed: boolean; words: DirectedWord[] }[] = [];
+  for (const each of words) {
     const run = runs.at(-1);
     // A number goes with the words before it.
-    const own = isRightToLeft(word.text) ?? run?.isReversed ?? isReversed;
+    const own = isRightToLeft(each.text) ?? run?.isReversed ?? isReversed;
+    const word: DirectedWord = { ...each, direction: own ? 'rtl' : 'ltr' };
     if (run?.isReversed === own) run.words.push(word);
     else runs.push({ isReversed: own, words: [word] });
   }
@@ -162,7 +164,7 @@ interface WordLook {
 
 function drawWord(
   context: CanvasRenderingContext2D,
-  { text, width }: { text: string; width: number },
+  { text, width, direction }: DirectedWord,
   x: number,
   y: number,
   { isSpoken, wasSpoken, style, colour, lineHeight, most }: WordLook,
@@ -176,6 +178,8 @@ function drawWord(
   else context.fillStyle = colour;
   context.save();
   context.translate(x, y);
+  // On which side of the word its comma stands.
+  context.direction = direction;
   if (style === 'karaoke' && isSpoken) context.scale(1.12, 1.12);
   context.fillText(text, 0, 0, most);
   context.restore();
