@@ -201,7 +201,8 @@ class NameScope {
   }
 }
 
-function decodeEntities(text: string): string {
+/** Of a text or an attribute's value. */
+export function decodeEntities(text: string): string {
   if (!text.includes('&')) return text;
   return text.replace(
     /&(?:#x([\da-f]{1,6})|#(\d{1,7})|(\w{1,8}));/gi,

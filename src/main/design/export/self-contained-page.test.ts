@@ -9,14 +9,15 @@ test('only what a page loads is put in, whatever else its attributes and drawing
   const root = mkdtempSync(join(tmpdir(), 'page-'));
   onTestFinished(() => rmSync(root, { recursive: true }));
   const drawing = `url("data:image/svg+xml,<svg><g transform='scale(2)' fill='rgb(0,0,0)'/></svg>")`;
+  writeFileSync(join(root, 'a&b.png'), 'A');
   writeFileSync(join(root, 'a.png'), 'A');
   writeFileSync(
     join(root, 'index.html'),
-    `<style>i { background: ${drawing}, url( 'a.png' ) }</style><img alt="a.png" data-src="b.png" src='a.png'>`,
+    `<style>i { background: ${drawing}, url( 'a.png' ) }</style><img alt="a.png" data-src="b.png" src='a&amp;b.png'><b style="background: url(&quot;a.png&quot;)">`,
   );
   const data = 'data:image/png;base64,QQ==';
   expect(await new SelfContainedPage(new BoundedFolder(root), 'index.html').render()).toBe(
-    `<style>i { background: ${drawing}, url("${data}") }</style><img alt="a.png" data-src="b.png" src="${data}">`,
+    `<style>i { background: ${drawing}, url("${data}") }</style><img alt="a.png" data-src="b.png" src="${data}"><b style="background: url(&quot;${data}&quot;)">`,
   );
   for (const script of [`import { draw } from './draw.js'; draw()`, `const { draw } = await import('./draw.js')`]) {
     writeFileSync(join(root, 'module.html'), `<script type="module">${script}</script>`);

@@ -1,5 +1,6 @@
 import { dirname, join, resolve } from 'node:path';
 import { mimeTypeForPath } from '../../../lib/formats/mime-types.ts';
+import { decodeEntities } from '../../../lib/formats/xml.ts';
 import { CANVAS_STYLES } from '../canvas/canvas-styles.ts';
 import { designTweaksRuntimeScript, screenCanvasScript } from '../canvas/reserved-files.ts';
 import type { BoundedFolder } from './bounded-folder.ts';
@@ -62,8 +63,8 @@ export class SelfContainedPage {
       /(\bstyle\s*=\s*)(?:"([^"\n]*)"|'([^'\n]*)')/gi,
       async ([, start = '', double, single = '']) => {
         const [quote, entity] = double === undefined ? ["'", '&#39;'] : ['"', '&quot;'];
-        const css = await this.#inlineStyles(double ?? single, this.#page);
-        return start + quote + css.replaceAll(quote, entity) + quote;
+        const css = await this.#inlineStyles(decodeEntities(double ?? single), this.#page);
+        return start + quote + css.replaceAll('&', '&amp;').replaceAll(quote, entity) + quote;
       },
     );
   }
@@ -153,7 +154,8 @@ export class SelfContainedPage {
 /** The first one of the name. */
 export function attributeOf(tag: string, name: string): string | undefined {
   const [, double, single, bare] = attributePattern(name).exec(tag) ?? [];
-  return double ?? single ?? bare;
+  const value = double ?? single ?? bare;
+  return value && decodeEntities(value);
 }
 
 /** `data-src` is not `src`. */

@@ -67,11 +67,11 @@ it('keeps the cuts, the crop, the covered parts and the sound of a composition t
 
 it('finds footage by its address, whatever stands in its name', async () => {
   const other = await videoTargetFolder(root, 'named');
-  await copyFile(join(folder, 'film.mp4'), join(other, "Tom's first clip.mp4"));
-  await writeFile(join(other, 'index.html'), `<video src="Tom's%20first clip.mp4#t=1"></video>`);
+  await copyFile(join(folder, 'film.mp4'), join(other, "Tom's & Ann's clip.mp4"));
+  await writeFile(join(other, 'index.html'), `<video src="Tom's%20&amp; Ann&#39;s clip.mp4#t=1"></video>`);
   const manifest = describeVideoProjectManifest({ width: 64, height: 36, duration: 2 });
   const { assets } = await migrateVideoEdit(other, await readVideoStudio(other), manifest, signal);
-  expect(assets).toMatchObject([{ name: "Tom's first clip.mp4", duration: 4 }]);
+  expect(assets).toMatchObject([{ name: "Tom's & Ann's clip.mp4", duration: 4 }]);
 });
 
 it('finds out that a file has become longer, and refuses what is still too short', async () => {

@@ -2,6 +2,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { succeeds } from '../../../lib/async/succeeds.ts';
 import { type CompositionManifest, VIDEO_PROJECT_ENTRY } from '../../../lib/design/composition-manifest.ts';
+import { decodeEntities } from '../../../lib/formats/xml.ts';
 import type {
   VideoAssetKind,
   VideoEdit,
@@ -163,9 +164,9 @@ function track(id: string, name: string, kind: VideoEditTrack['kind']): VideoEdi
   return { id, name, kind, locked: false, muted: false, hidden: false, volume: 1 };
 }
 
-/** Pages name files by their address, in which a space may stand as `%20`. */
+/** Pages name files by their address, in which a space may stand as `%20` and an `&` as `&amp;`. */
 function fileAt(address: string): string {
-  const path = address.replace(/[?#].*/s, '');
+  const path = decodeEntities(address).replace(/[?#].*/s, '');
   try {
     return decodeURIComponent(path);
   } catch {
