@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -76,12 +77,15 @@ test.runIf(process.platform === 'linux')('an installation that was cut off holds
   write('package.json', '{ "type": "module" }');
   write('runtime/package-lock.json', '{}');
   write('npm.cjs', 'process.exit(1);');
-  // Its number has gone to another process since.
-  write('.installing', `${process.pid} 1`);
-  const { stdout } = spawnSync(
-    process.execPath,
-    ['--input-type=module', '--eval', "import { setUp } from './scripts/setup.js'; setUp({ all: false });"],
-    { cwd: folder.path, env: { ...process.env, npm_execpath: 'npm.cjs' }, encoding: 'utf8', timeout: 20_000 },
-  );
-  expect(stdout).toContain('Installing packages (runtime)');
+  // Its number has gone to another process since, or a loss of power has emptied the file.
+  for (const claim of [`${process.pid} 1`, '']) {
+    write('.installing', claim);
+    utimesSync(join(folder.path, '.installing'), 1, 1);
+    const { stdout } = spawnSync(
+      process.execPath,
+      ['--input-type=module', '--eval', "import { setUp } from './scripts/setup.js'; setUp({ all: false });"],
+      { cwd: folder.path, env: { ...process.env, npm_execpath: 'npm.cjs' }, encoding: 'utf8', timeout: 20_000 },
+    );
+    expect(stdout).toContain('Installing packages (runtime)');
+  }
 });
