@@ -1,9 +1,10 @@
-import { cp, lstat, mkdir, open, rename, rm } from 'node:fs/promises';
+import { cp, lstat, mkdir, open, readdir, rename, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, extname, join, relative } from 'node:path';
 import { succeeds } from '../../lib/async/succeeds.ts';
 import { errorCode, whenMissing } from '../../lib/error-code.ts';
 import { cutUtf8 } from '../../lib/text-bounds.ts';
+import { assertDiskSpace } from '../base/disk-space.ts';
 import { runProgram } from '../base/run-program.ts';
 import { isStorable } from '../base/stored-files.ts';
 
@@ -86,8 +87,9 @@ async function placeInTrash(
   }
 }
 
-/** What can't go stays whole where it was. */
+/** What can't go stays whole where it was. Nothing else may want for room meanwhile, least of all the home folder. */
 async function moveToOtherDisk(from: string, to: string): Promise<void> {
+  await assertDiskSpace(dirname(to), await sizeOf(from), `move ${basename(from)} to another disk`);
   const options = { recursive: true, preserveTimestamps: true, verbatimSymlinks: true, filter: isStorable };
   try {
     await cp(from, to, options);
@@ -96,6 +98,14 @@ async function moveToOtherDisk(from: string, to: string): Promise<void> {
     if (await succeeds(cp(to, from, { ...options, force: false }))) await rm(to, { recursive: true, force: true });
     throw error;
   }
+}
+
+async function sizeOf(path: string): Promise<number> {
+  const entry = await lstat(path);
+  if (!entry.isDirectory()) return entry.size;
+  let size = 0;
+  for (const name of await readdir(path)) size += await sizeOf(join(path, name));
+  return size;
 }
 
 async function reserveName(trash: string, wanted: string) {
