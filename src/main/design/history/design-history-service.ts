@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { createReadStream } from 'node:fs';
+import { createReadStream, lstatSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { isAbsolute, join, posix, relative, resolve, sep } from 'node:path';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
@@ -18,6 +18,7 @@ import { hasFolderHere } from '../../../lib/workspace/project-folder.ts';
 import { removeAbandonedWrites } from '../../base/abandoned-writes.ts';
 import { isInside } from '../../base/contained-path.ts';
 import { Logger } from '../../base/logger.ts';
+import { beganOnDisk } from '../../checkpoints/disk-clock.ts';
 import type { Database } from '../../database/database.ts';
 import { ProjectRepo } from '../../database/repositories/project-repo.ts';
 import { ChangeTrackingService, DEFAULT_LIMITS } from '../../git/change-tracking-service.ts';
@@ -82,7 +83,7 @@ export class DesignHistoryService {
   /** Since when folders were not found, as far as this is being looked at. */
   readonly #away = new Map<string, number>();
   /** What agents are at work on, by thread. */
-  readonly #atWork = new Map<string, { projectId: string; folders: DesignHistoryTarget[] }>();
+  readonly #atWork = new Map<string, { projectId: string; createdAt: number; folders: DesignHistoryTarget[] }>();
 
   constructor(database: Database, configRoot: string) {
     this.#repo = new DesignRevisionRepo(database);
@@ -101,7 +102,7 @@ export class DesignHistoryService {
   async beginTurn(projectId: string, threadId: string, target?: DesignHistoryTarget): Promise<void> {
     this.#atWork.delete(threadId);
     if (target) await this.state(target, 'user', true);
-    this.#atWork.set(threadId, { projectId, folders: target ? [target] : [] });
+    this.#atWork.set(threadId, { projectId, createdAt: Date.now(), folders: target ? [target] : [] });
   }
 
   /** What was changed until now is the agent's. */
@@ -285,8 +286,12 @@ export class DesignHistoryService {
     // The folder went back to an earlier state and was changed there: that state comes again, behind all others.
     const restored = current && latest && current.id !== latest.id ? behind(latest, current) : undefined;
     const parent = restored ?? latest;
-    if (!latest)
-      for (const turn of this.#atWork.values()) if (turn.projectId === target.projectId) turn.folders.push(target);
+    if (!latest) {
+      // Some disks don't know.
+      const bornAt = lstatSync(target.absolute, { throwIfNoEntry: false })?.birthtimeMs || Infinity;
+      for (const turn of this.#atWork.values())
+        if (turn.projectId === target.projectId && bornAt >= beganOnDisk(turn)) turn.folders.push(target);
+    }
     const revision = behind(parent, {
       projectId: target.projectId,
       folder: target.folder,

@@ -178,6 +178,17 @@ test('what was edited by hand is a step of its own before an agent writes over i
   write(`shop/${third}/index.html`, 'by hand');
   const { revisions: all } = await histories.history('shop', 'other', third);
   expect(all.map(({ cause }) => cause)).toEqual(['agent', 'agent', 'user']);
+
+  // One that was there before its turn is none of the agent's.
+  const old = '.tdl/designs/old';
+  write(`shop/${old}/index.html`, 'from another computer');
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
+  await histories.recordStart({ ...thread, id: 'other' });
+  vi.useRealTimers();
+  await histories.history('shop', 'other', old);
+  write(`shop/${old}/index.html`, 'by hand');
+  const { revisions: own } = await histories.history('shop', 'other', old);
+  expect(own.map(({ cause }) => cause)).toEqual(['user', 'user']);
 });
 
 test('a chat lists a design that was moved, and arranges it apart from those of its name in other chats', async () => {
