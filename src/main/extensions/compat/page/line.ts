@@ -40,7 +40,8 @@ interface Call {
 }
 
 type Message =
-  | { readonly call: Call }
+  /** With the first call of its caller that has no answer yet. */
+  | { readonly call: Call; readonly first: number }
   | { readonly to: string; readonly number: number; readonly value?: unknown; readonly error?: string }
   | { readonly command: BridgeCommand; readonly to?: string }
   | { readonly isOpen: true };
@@ -60,7 +61,7 @@ export class Line {
   constructor(hear: (command: BridgeCommand) => void, isWorker: boolean) {
     this.#channel.onmessage = ({ data }: MessageEvent<Message>) => {
       // The bridge page may open later, or anew.
-      if ('isOpen' in data) for (const { call } of this.#waiting.values()) this.#channel.postMessage({ call });
+      if ('isOpen' in data) for (const { call } of this.#waiting.values()) this.#send(call);
       else if ('command' in data) {
         if (data.to === this.id || (data.to === undefined && !isWorker)) hear(data.command);
       } else if ('number' in data && data.to === this.id) this.#settle(data);
@@ -74,13 +75,18 @@ export class Line {
     const call = { from: this.id, number: (this.#last += 1), name, args };
     const settled = Promise.withResolvers<unknown>();
     this.#waiting.set(call.number, { call, settled });
-    this.#channel.postMessage({ call });
+    this.#send(call);
     return settled.promise as Promise<ReturnType<BridgeCalls[Name]>>;
   }
 
   /** For what an extension does not wait for. */
   tell<Name extends BridgeCallName>(name: Name, ...args: Parameters<BridgeCalls[Name]>): void {
     this.call(name, ...args).catch((error: unknown) => console.warn(error));
+  }
+
+  #send(call: Call): void {
+    const [first = call.number] = this.#waiting.keys();
+    this.#channel.postMessage({ call, first });
   }
 
   #settle({ number, value, error }: { number: number; value?: unknown; error?: string }): void {
@@ -91,23 +97,21 @@ export class Line {
   }
 }
 
-const MAX_SEEN = 1_000;
-
 /** The bridge page's end. */
 export class Exchange {
   readonly #channel = new BroadcastChannel(CHANNEL);
-  /** The latest calls that were answered or are being answered: when the page opens they are sent again, with older ones. */
-  readonly #seen = new Set<string>();
+  /** By caller: the last call that was answered or is being answered. */
+  readonly #last = new Map<string, number>();
 
   constructor(answer: (call: Pick<Call, 'from' | 'name' | 'args'>) => unknown) {
     this.#channel.onmessage = async ({ data }: MessageEvent<Message>) => {
       if (!('call' in data)) return;
       const { from, number } = data.call;
-      const call = `${from} ${number}`;
-      if (this.#seen.has(call)) return;
-      this.#seen.add(call);
-      const [oldest = ''] = this.#seen;
-      if (this.#seen.size > MAX_SEEN) this.#seen.delete(oldest);
+      const last = this.#last.get(from) ?? 0;
+      // Others came before it while nobody listened. When the page opens, all are sent again in their order.
+      const isTooEarly = data.first > last && data.first !== number;
+      if (number <= last || isTooEarly) return;
+      this.#last.set(from, number);
       try {
         this.#channel.postMessage({ to: from, number, value: await answer(data.call) });
       } catch (error) {
