@@ -64,11 +64,14 @@ export class MainWindow {
     this.#with = collaborators;
   }
 
-  create(): Promise<AppWindow> {
+  /** Answers the one that is there, as where somebody has started the app again before its browser was up. */
+  async create(): Promise<AppWindow> {
+    const { mainWindow } = this.#with.state;
+    if (mainWindow && !mainWindow.isDestroyed()) return mainWindow;
     this.#creating ??= this.#create().finally(() => {
       this.#creating = undefined;
     });
-    return this.#creating;
+    return await this.#creating;
   }
 
   /** Shows the window, made anew if there is none, in front of the others and with the keyboard. */
@@ -76,7 +79,7 @@ export class MainWindow {
     const { state } = this.#with;
     // While a failed start is being mended there is nothing to show yet.
     if (state.quitCleanupStarted || state.startupRecovery) return null;
-    const window = state.mainWindow && !state.mainWindow.isDestroyed() ? state.mainWindow : await this.create();
+    const window = await this.create();
     await Promise.race([this.#painted, pause(FIRST_FRAME_LIMIT_MS, undefined, { ref: false })]);
     if (state.quitCleanupStarted || window.isDestroyed()) return null;
     if (window.isMinimized()) window.restore();

@@ -87,6 +87,12 @@ test('the workspace is built anew once it was agreed to, and that counts as no l
   expect([done, lost]).toEqual([['opened'], []]);
 });
 
+test('who starts the app again while its window is on the way has one window', async () => {
+  const { mainWindow, window, shell } = await setUp();
+  expect(await mainWindow.create()).toBe(window);
+  expect(shell.windows.all()).toHaveLength(1);
+});
+
 test('a page that answers again withdraws the offer to restart it', async () => {
   const { restarts, loads, done } = await setUp();
   const offered = restarts.offerWorkspaceRestart();
