@@ -8,7 +8,7 @@ import { AppControlExecutor, type OpenBrowser } from './app-control-executor.ts'
 const ACTIONS = [{ id: 'browser.open', description: 'In the page', params: ['url'] }];
 const CONFIG = { theme: 'dark', ideLanguageServers: [{ env: { LICENCE_KEY: 'k' } }] };
 
-function control(permissionLevel: PermissionLevel, openBrowser?: OpenBrowser) {
+function control(permissionLevel: PermissionLevel, openBrowser?: OpenBrowser, listActions = async () => ACTIONS) {
   const reached: AppControlTarget[] = [];
   const asked: string[] = [];
   const levels: Record<string, PermissionLevel> = {
@@ -19,7 +19,7 @@ function control(permissionLevel: PermissionLevel, openBrowser?: OpenBrowser) {
   const executor = new AppControlExecutor({
     bridge: {
       requestAppControl: async (target) => {
-        if (target.kind === 'actions') return ACTIONS;
+        if (target.kind === 'actions') return listActions();
         reached.push(target);
         return CONFIG;
       },
@@ -172,4 +172,10 @@ test('the catalog narrows to a domain, and the browser opens its tabs without th
   });
   expect((await call({ action: 'browser.open', params: { url: 'u' } })).result).toEqual({ url: 'u', threadId: 'own' });
   expect(reached).toEqual([]);
+});
+
+test('without a window to ask, an agent is not told that an action does not exist', async () => {
+  const { call, catalog } = control('full_access', undefined, () => Promise.reject(new Error('No running window')));
+  await expect(call({ action: 'browser.open' })).rejects.toThrow('No running window');
+  expect(await catalog({})).toMatchObject({ actions: [] });
 });

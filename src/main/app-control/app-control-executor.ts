@@ -84,7 +84,7 @@ export class AppControlExecutor {
       ...GUIDANCE,
       domains: domains.map(([name, channels]) => ({ name, count: channels.length, channels: channels.toSorted() })),
       channelArgs: Object.fromEntries(Object.entries(CHANNEL_ARGUMENT_HINTS).filter(([name]) => isAskedFor(name))),
-      actions: await this.#actions(),
+      actions: await this.#actions().catch(() => []),
     };
   }
 
@@ -150,10 +150,10 @@ export class AppControlExecutor {
     await askUser(destructiveCall(operation, names, args));
   }
 
-  /** Asked of the page every time; without an answer there are none. */
+  /** Asked of the page every time. */
   async #actions(): Promise<UiActionDescriptor[]> {
     const { bridge, openBrowser } = this.#services;
-    const listed = await bridge.requestAppControl({ kind: 'actions' }, ACTIONS_TIMEOUT_MS).catch(() => []);
+    const listed = await bridge.requestAppControl({ kind: 'actions' }, ACTIONS_TIMEOUT_MS);
     return (Array.isArray(listed) ? listed : []).filter(isDescriptor).map((action) =>
       action.id === BROWSER_OPEN && openBrowser()
         ? {
