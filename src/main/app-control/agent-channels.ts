@@ -1,5 +1,6 @@
 import { invokeContracts, type InvokeChannel } from '../../lib/ipc/contracts.ts';
 import type { AppConfig } from '../../lib/types/app-config.ts';
+import { isRecord } from '../../lib/validation.ts';
 
 /**
  * A channel is closed to agents until it stands here. None may stand here that answers a card or approves for the user,
@@ -192,4 +193,11 @@ export function withoutKeyBearingSettings(config: unknown): unknown {
 export function withoutUserOwnedSettings(patch: unknown): unknown {
   if (typeof patch !== 'object' || patch === null) return patch;
   return Object.fromEntries(Object.entries(patch).filter(([key]) => AGENT_SETTINGS.includes(key)));
+}
+
+export function userOwnedSettingsIn(patches: readonly unknown[]): string[] {
+  return patches
+    .filter(isRecord)
+    .flatMap(Object.keys)
+    .filter((key) => !AGENT_SETTINGS.includes(key));
 }

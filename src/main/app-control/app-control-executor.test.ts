@@ -110,10 +110,11 @@ test.each<[PermissionLevel, UnknownRecord, string]>([
 
 test('what is allowed reaches the page, without the settings that are the user’s', async () => {
   const { call, reached } = control('full_access');
-  await call({
+  const changed = await call({
     channel: 'config:update',
     args: [{ theme: 'dark', agentBehaviorPrompt: 'x', browserExecutablePath: '/x' }],
   });
+  expect(changed.notChanged).toBe('Only the user can change agentBehaviorPrompt, browserExecutablePath.');
   await call({ channel: 'thread:updateSettings', args: ['p', 'reviewed', FULL] });
   await call({ channel: 'notification:clearInbox', destructiveConfirmed: true });
   await call({ channel: 'note:createSticky', args: [{ title: 'Done' }, 'All tests pass'] });

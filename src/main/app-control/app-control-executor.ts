@@ -2,12 +2,13 @@ import { isUnrestrictedLevel, type PermissionLevel } from '../../lib/permission-
 import type { UndoPlan, UndoRequest } from '../../lib/types/turn-undo.ts';
 import type { UiActionDescriptor } from '../../lib/types/tools/app-control.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
-import { recordOf, textOf } from '../../lib/wire-readers.ts';
+import { listOf, recordOf, textOf } from '../../lib/wire-readers.ts';
 import {
   AGENT_CHANNELS,
   CHANNEL_ARGUMENT_HINTS,
   isDestructive,
   isForbiddenChannel,
+  userOwnedSettingsIn,
   withoutKeyBearingSettings,
   withoutUserOwnedSettings,
 } from './agent-channels.ts';
@@ -92,10 +93,18 @@ export class AppControlExecutor {
     input: UnknownRecord,
     context: AppControlContext,
     askUser: AskUser,
-  ): Promise<{ ok: true; result: unknown }> {
+  ): Promise<{ ok: true; result: unknown; notChanged?: string }> {
     if (input['capture'] === true) return { ok: true, result: await this.#services.bridge.captureAppWindow() };
     const [channel, action] = [named(input, 'channel'), named(input, 'action')];
-    if (channel) return { ok: true, result: await this.#invoke(channel, input, context, askUser) };
+    if (channel) {
+      const result = await this.#invoke(channel, input, context, askUser);
+      const kept = channel === 'config:update' ? userOwnedSettingsIn(listOf(input, 'args') ?? []) : [];
+      return {
+        ok: true,
+        result,
+        ...(kept.length > 0 && { notChanged: `Only the user can change ${kept.join(', ')}.` }),
+      };
+    }
     if (action) return { ok: true, result: await this.#run(action, input, context, askUser) };
     throw new Error('Provide either a `channel`, an `action`, or `capture: true`.');
   }
