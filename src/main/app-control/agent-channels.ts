@@ -185,6 +185,11 @@ export function isDestructive(channelOrAction: string): boolean {
   return DESTRUCTIVE_VERB.test(channelOrAction);
 }
 
+/** At Auto Review. Agents may write in a project's folder, so one of their own choice would open any folder to them. */
+export function needsConsent(channelOrAction: string): boolean {
+  return isDestructive(channelOrAction) || channelOrAction === 'project:create';
+}
+
 export function withoutKeyBearingSettings(config: unknown): unknown {
   if (typeof config !== 'object' || config === null) return config;
   return Object.fromEntries(Object.entries(config).filter(([key]) => !SETTINGS_WITH_KEYS.includes(key)));

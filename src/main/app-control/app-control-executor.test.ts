@@ -145,6 +145,7 @@ test('at Auto Review the person is asked, whatever the agent says of their word'
     { channel: 'git:discard', args: ['p', ['src/a.ts', 'b.ts']] },
     { channel: 'project:delete', args: ['p', true] },
     { channel: 'checkpoint:rollback', args: ['p', 't', 'turn'] },
+    { channel: 'project:create', args: [{ name: 'x', source: 'ssh', host: 'shop', path: '/srv' }] },
   ])
     await expect(call({ ...input, destructiveConfirmed: true })).rejects.toThrow('The user rejected');
   expect(asked).toEqual([
@@ -153,6 +154,7 @@ test('at Auto Review the person is asked, whatever the agent says of their word'
     'The project “ledger-api”, its conversations and its folder on the disk are deleted.',
     'Files of “ledger-api” go back to an earlier state: a.ts, b.ts. “Webhooks” worked on b.ts, too: what it wrote there ' +
       'since the turn began goes with it. all.csv (300 MB, too large to keep) can’t be brought back.',
+    'The folder /srv on shop becomes a project.',
   ]);
   expect(reached).toEqual([]);
 });

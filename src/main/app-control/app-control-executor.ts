@@ -8,6 +8,7 @@ import {
   CHANNEL_ARGUMENT_HINTS,
   isDestructive,
   isForbiddenChannel,
+  needsConsent,
   userOwnedSettingsIn,
   withoutKeyBearingSettings,
   withoutUserOwnedSettings,
@@ -143,7 +144,7 @@ export class AppControlExecutor {
     { permissionLevel }: AppControlContext,
     askUser: AskUser,
   ): Promise<void> {
-    if (!isDestructive(operation) || isUnrestrictedLevel(permissionLevel)) return;
+    if (!needsConsent(operation) || isUnrestrictedLevel(permissionLevel)) return;
     const [projectId = '', threadId = '', turnId = ''] = args.map((value) =>
       typeof value === 'string' ? value.trim() : '',
     );

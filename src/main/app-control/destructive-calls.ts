@@ -2,6 +2,7 @@ import { warningsOf } from '../../lib/conversation/undo-words.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import type { InvokeChannel } from '../../lib/ipc/contracts.ts';
 import type { UndoPlan } from '../../lib/types/turn-undo.ts';
+import { isRecord } from '../../lib/validation.ts';
 
 /** What the ids in a call's arguments stand for. */
 export interface NamedTargets {
@@ -13,14 +14,23 @@ export interface NamedTargets {
 
 const MAX_LISTED = 300;
 
-/** What is asked for, and what comes of it. */
-export type DestructiveCall = readonly [deed: string, effect: string];
+/** What is asked for, what comes of it, and why the person is asked where that is not the agent's word for their yes. */
+export type DestructiveCall = readonly [deed: string, effect: string, reason?: string];
 
 const CALLS: Partial<Record<InvokeChannel, (names: NamedTargets, args: readonly unknown[]) => DestructiveCall>> = {
   'project:delete': ({ project }, [, deletesFolder]) =>
     deletesFolder === true
       ? ['delete a project', `The project ${project}, its conversations and its folder on the disk are deleted.`]
       : ['remove a project', `The project ${project} and its conversations are removed from the app.`],
+  'project:create': (_names, [input]) => {
+    const { path, host } = isRecord(input) ? input : {};
+    const folder = [`The folder ${String(path)}`, typeof host === 'string' && `on ${host}`].filter(Boolean).join(' ');
+    return [
+      'add a project',
+      `${cutText(folder, MAX_LISTED, '…')} becomes a project.`,
+      'Agents may then read and write there without asking.',
+    ];
+  },
   'project:clearIcon': ({ project }) => ['remove an icon', `The project ${project} loses its icon.`],
   'thread:delete': ({ thread, project }) => [
     'delete a conversation',

@@ -4,6 +4,8 @@ import type { Core } from '../core/core.ts';
 import { AppControlBridge } from './app-control-bridge.ts';
 import type { AppControlContext, OpenBrowser } from './app-control-executor.ts';
 
+const SAYS_AGREED = 'The agent says that you agreed to this.';
+
 export interface AppControl {
   /** The in-app browser sets it, so that `browser.open` makes a tab of the calling thread without the page. */
   openBrowser?: OpenBrowser;
@@ -30,12 +32,12 @@ export function installAppControl(core: Core, { gateway }: Utilities): AppContro
   gateway.setExecutor('appControl', {
     catalog: async (input, context) => (await executor.get()).catalog(input, contextOf(context)),
     call: async (input, context) =>
-      (await executor.get()).call(input, contextOf(context), ([tool, description]) =>
+      (await executor.get()).call(input, contextOf(context), ([tool, description, reason = SAYS_AGREED]) =>
         approveAppTool(
           core.chatEngine,
           context,
           { permission: 'app_control', patterns: [], metadata: { tool, description } },
-          { approved: false, risk: 'critical', reason: 'The agent says that you agreed to this.' },
+          { approved: false, risk: 'critical', reason },
         ),
       ),
   });
