@@ -1,5 +1,6 @@
 import { MAX_PROCESS_COMMAND_LENGTH, MAX_PROCESS_LABEL_LENGTH } from '../../../lib/gateway/utility-tools.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { listOf, textOf } from '../../../lib/wire-readers.ts';
 import { optionalString } from '../gateway-input.ts';
 import type {
   EngineeringOperation,
@@ -49,6 +50,8 @@ export interface ToolServices {
   activation: UtilityActivation;
   invocation: UtilityInvocation;
   management: UtilityManagement;
+  /** Nothing is asked of an absent id. */
+  assertInstalled(utilityId: string | undefined): Promise<void>;
   /** Every running turn connects to these anew; the turn that changed them has done so afterwards. */
   credentialsChanged(turn: UtilityTurnState, utilityIds: readonly string[]): Promise<void>;
 }
@@ -104,6 +107,9 @@ export function createToolHandlers(services: ToolServices): ReadonlyMap<string, 
       tdl_process_start: process('start'),
       tdl_process_stop: process('stop'),
       tdl_ask_secret: through('secretRequest', async (ask, input, turn) => {
+        // The person would find out with the value typed, and could not save it.
+        for (const secret of (listOf(input, 'secrets') ?? []).filter(isRecord))
+          await services.assertInstalled(textOf(secret, 'utility_id')?.trim());
         const resolution = await ask(input, turnContextOf(turn));
         const bound = resolution.secrets.flatMap(({ boundUtilityId }) => boundUtilityId ?? []);
         await services.credentialsChanged(turn, bound);

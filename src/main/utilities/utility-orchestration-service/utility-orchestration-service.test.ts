@@ -452,6 +452,9 @@ test("through the script a secret's value reaches the server it is bound to, and
   expect(await asking.post('/ask-secret', { apply_environment: true })).toMatchObject({
     environment: { SERVER_KEY: 'sesame' },
   });
+  // Nobody is asked for a secret that could not be kept.
+  const nowhere = { secrets: [{ title: 'Key', utility_id: 'Echo' }] };
+  expect(await asking.post('/ask-secret', nowhere)).toEqual(refusal(/No utility has the id "Echo"/));
   // A thread whose own connection is on its way, and may wait on a card, holds up no answer.
   const mute = await addServer({ MUTE: '1' });
   const waiting = await turn({ threadId: 'three' });

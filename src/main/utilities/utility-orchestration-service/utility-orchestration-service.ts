@@ -110,6 +110,10 @@ export class UtilityOrchestrationService {
       activation: new UtilityActivation(eligibility, this.#banks, audit),
       invocation: this.#invocation,
       management: new UtilityManagement({ registry, afterInstall, log }, eligibility, audit),
+      assertInstalled: async (id) => {
+        if (id && !(await registry.get(id)))
+          throw new Error(`No utility has the id "${id}". Take it from a search result or from the installation.`);
+      },
       credentialsChanged: (...change) => this.#reconnect(...change),
     });
     this.#listener = new GatewayListener({
