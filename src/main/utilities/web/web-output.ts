@@ -22,7 +22,9 @@ export interface WebPage {
   statusCode?: number;
 }
 
-export type WebOutput = { query: string; note?: string; results: WebSearchResult[] } | { pages: WebPage[] };
+export type WebOutput =
+  | { query: string; note?: string; results: WebSearchResult[] }
+  | { note?: string; pages: WebPage[] };
 
 /** Every source is cut to one common length, so that the text stays JSON and no source is lost. */
 export function serializeBoundedWebOutput(output: WebOutput): string {
@@ -41,7 +43,7 @@ export function serializeBoundedWebOutput(output: WebOutput): string {
 export function serializeWebOutputWithPerSourceLimit(output: WebOutput, limit: number): string {
   if ('pages' in output) {
     const pages = output.pages.map((page) => ({ ...page, content: cutText(page.content, limit, CUT_MARK) }));
-    return JSON.stringify({ pages }, null, 2);
+    return JSON.stringify({ ...output, pages }, null, 2);
   }
   const results = output.results.map((result) => {
     const description = cutText(result.description, limit);

@@ -74,6 +74,14 @@ test('long pages are cut to one length and say so, and none is lost', async () =
   expect(webSourceIndex(result)).toBe(`Sources:\n1. Long   ${urls[0]}\n2. Long   ${urls[1]}`);
 });
 
+test('what a provider did not give is not taken for nothing found', async () => {
+  const page = call('web_search', { provider: 'exa' }, { query: 'q' }, '<h1>Sign in to the train’s Wi-Fi</h1>');
+  await expect(page).rejects.toThrow('Exa did not answer');
+  const answer = { results: [{ url: URL_A, text: 'a' }] };
+  const { result } = await call('web_fetch', { provider: 'exa' }, { urls: [URL_A, 'https://gone.test/'] }, answer);
+  expect(parseJson(result)).toMatchObject({ note: 'Exa could not read 1 of the 2 pages.', pages: [{ url: URL_A }] });
+});
+
 test("an endpoint of the user's gets the checked input with its secret, and answers as it likes", async () => {
   const config = { headers: { 'content-type': 'text/x-own', 'X-Key': '{env:EXA_API_KEY}' } };
   const { result, requests } = await call('web_fetch', config, { urls: [URL_A] }, 'no JSON');

@@ -147,7 +147,9 @@ export async function executeWebTool(
     const { text, truncated } = await fetchWebRequest(url, adapter.headers(key), body, signal);
     if (truncated) throw new Error(`The answer of ${adapter.label} is too large`);
     const answer = parseJson(text);
-    return isRecord(answer) ? answer : {};
+    // The page of a network that wants a sign-in first would read as a search without results.
+    if (!isRecord(answer)) throw new Error(`${adapter.label} did not answer: something else stands at its address`);
+    return answer;
   };
   if ('query' in input) {
     const { query, startDate, endDate } = input;
@@ -158,7 +160,11 @@ export async function executeWebTool(
     return serializeBoundedWebOutput({ query, note, results: await adapter.search(ask, input) });
   }
   if (!adapter.fetch) throw new Error(`The ${adapter.label} web tool provider only supports search`);
-  return serializeBoundedWebOutput({ pages: await adapter.fetch(ask, input) });
+  const pages = await adapter.fetch(ask, input);
+  const asked = new Set(input.urls).size;
+  const missing = asked - pages.length;
+  const note = missing > 0 ? `${adapter.label} could not read ${missing} of the ${asked} pages.` : undefined;
+  return serializeBoundedWebOutput({ note, pages });
 }
 
 async function fetchWebRequest(
