@@ -153,8 +153,8 @@ test.for([
 test('only a package runner gets the time to download its server', () => {
   const isLong = (line: string) =>
     startupBudgetFor(line.split(' ')[0] ?? '', line.split(' ').slice(1)) > MCP_TIMEOUT_MS;
-  const runners = ['C:\\node\\NPX.cmd s', '/bin/bunx', 'bun X s', 'pnpm dlx s', 'npm exec s'];
-  expect([...runners, 'npm run s', 'bunx.exe s', 'serve x'].filter(isLong)).toEqual(runners);
+  const runners = ['C:\\node\\NPX.cmd s', '/bin/bunx', 'bun X s', 'pnpm dlx s', 'npm exec s', 'uvx s', 'docker run s'];
+  expect([...runners, 'uvicorn s', 'npm run s', 'bunx.exe s', 'serve x'].filter(isLong)).toEqual(runners);
 });
 
 test('over HTTP, the answer of the reference server is found behind its progress', async () => {

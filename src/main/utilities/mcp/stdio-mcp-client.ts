@@ -22,6 +22,8 @@ const STDERR_TAIL_LIMIT = 2_000;
 const STDERR_REPORT_LIMIT = 1_600;
 const MAX_LINE_BYTES = 64 * 1024 * 1024;
 
+/** They download whatever they are told to run. */
+const RUNNERS = /^(?:npx|uvx?(?=\.|$)|pipx|docker|podman)/;
 /** The first argument that makes a package manager run a package. */
 const RUNNER_VERBS = { bun: 'x', pnpm: 'dlx', yarn: 'dlx', npm: 'exec' };
 
@@ -29,7 +31,7 @@ export function startupBudgetFor(command: string, args: readonly string[]): numb
   const name = win32.basename(command).toLowerCase();
   const installs =
     name === 'bunx' ||
-    name.startsWith('npx') ||
+    RUNNERS.test(name) ||
     Object.entries(RUNNER_VERBS).some(([runner, verb]) => name.startsWith(runner) && args[0]?.toLowerCase() === verb);
   return installs ? MCP_STARTUP_TIMEOUT_MS : MCP_TIMEOUT_MS;
 }
