@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { UTILITY_SUGGESTION_INSTALL_ANSWER } from '../../../../lib/gateway/utility-suggestion.ts';
 import type { UtilityGatewayEndpoint } from '../../../../lib/types/utility.ts';
 import { TestRegistry } from '../../../utilities/registry/test-registry.ts';
 import { UtilityOrchestrationService } from '../../../utilities/utility-orchestration-service/utility-orchestration-service.ts';
@@ -199,4 +200,13 @@ test('a suggestion that is answered after its turn goes on in a new one', async 
   await vi.waitFor(async () =>
     expect((await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('completed'),
   );
+
+  // A yes counts also where the agent can't be told of it.
+  vi.spyOn(engine, 'sendInternalPrompt').mockRejectedValue(new Error('Offline'));
+  const accepted = requestUtilitySuggestion(engine, entry, context);
+  await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(1));
+  await engine.units['questions-ask'].answerQuestion(TEST_PROJECT, 't', [...engine.pendingQuestions.keys()][0] ?? '', [
+    [UTILITY_SUGGESTION_INSTALL_ANSWER],
+  ]);
+  expect(await accepted).toEqual({ decision: 'accepted' });
 });

@@ -32,7 +32,10 @@ export async function requestUtilitySuggestion(
   const driver = turns.sessionDriver(sessionId);
   // The harness dropped the call when its turn ended, so the answer would reach nobody.
   if (card.resumeUtilitySuggestionAfterSettlement && driver && !questions.questionAnswerCanReachLiveTurn(card, driver))
-    await resumeAfterInactiveUtilitySuggestion(host, card, entry, resolution);
+    // A yes counts also where the agent can't be told of it.
+    await resumeAfterInactiveUtilitySuggestion(host, card, entry, resolution).catch((error: unknown) =>
+      host.log.error('An agent was not told of the answer to its suggestion:', error),
+    );
   return resolution;
 }
 
