@@ -326,7 +326,8 @@ export class McpOAuthService {
   #connectionState({ id, config }: McpUtility, state: McpOAuthState | undefined): McpOAuthStatus['state'] {
     if (this.#flows.has(id)) return 'authorizing';
     if (!config.oauth || !state?.tokens) return this.#lastErrors.has(id) ? 'error' : 'not_connected';
-    return state.tokens.refresh_token || !expiresWithin(state, 0) ? 'connected' : 'expired';
+    if (state.tokens.refresh_token) return 'connected';
+    return expiresWithin(state, 0) || this.#isWithdrawn(id) ? 'expired' : 'connected';
   }
 
   async #stopFlow(utilityId: string): Promise<void> {

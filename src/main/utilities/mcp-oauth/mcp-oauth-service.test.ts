@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import { TestRegistry } from '../registry/test-registry.ts';
+import { McpOAuthService } from './mcp-oauth-service.ts';
+import { VaultMcpOAuthStateStore } from './oauth-state.ts';
+
+test('a sign-in that the server no longer takes, and that cannot be renewed, has run out', async () => {
+  using place = new TestRegistry();
+  const { registry, vault } = place;
+  const config = { transport: 'http', url: 'https://tracker.test/mcp', oauth: { enabled: true } };
+  const { id } = await registry.create({ kind: 'mcp', name: 'Tracker', description: '', config });
+  const tokens = { access_token: 'a', token_type: 'bearer' };
+  await new VaultMcpOAuthStateStore(vault, id).save({ serverOrigin: 'https://tracker.test', tokens });
+  const oauth = new McpOAuthService({ vault, registry, broadcast: () => {} });
+  expect(await oauth.status(id)).toMatchObject({ state: 'connected' });
+  await oauth.noteChallenge(id, 'Bearer resource_metadata="https://tracker.test/about"');
+  expect(await oauth.status(id)).toMatchObject({ state: 'expired' });
+});
