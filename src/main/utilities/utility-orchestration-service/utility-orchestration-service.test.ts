@@ -170,6 +170,8 @@ test('a search ranks by words, then by the project, and offers nothing that the 
   await addSkill('Charts', 'Draws a deploy graph');
   await addSkill('Deploy');
   await addSkill('Sveltejs');
+  const harnessBindings = [{ harnessId: '*', strategy: 'skill', nativeCapability: 'computer_use' }];
+  await addSkill('Desk', '', { harnessBindings });
   const { post, id } = await turn();
   const named = (...names: string[]) => ({ utilities: names.map((name) => ({ name })) });
   expect(await post('/search', { query: 'tdl_app_call' })).toMatchObject(named('App tools'));
@@ -177,9 +179,10 @@ test('a search ranks by words, then by the project, and offers nothing that the 
   expect(await post('/search', { query: 'DEPLOY' })).toMatchObject({ ...named('Deploy', 'Charts'), fallback: false });
   expect(await post('/search', { query: 'worktree', limit: 1.7 })).toMatchObject({
     ...named('Sveltejs'),
-    notShown: 3,
+    notShown: 4,
     matchType: 'candidates',
   });
+  expect(await post('/search', { kinds: ['computer_use'] })).toMatchObject(named('Desk'));
   expect(await post('/search', { kinds: ['image_descriptor'] })).toMatchObject({ notFound: true, matchType: 'none' });
   expect(gateway.hasSearched(id)).toBe(true);
 });

@@ -35,7 +35,11 @@ export async function searchTurnUtilities(
   const terms = await (turn.projectSearchTerms ??= projectTechnologyTerms(turn.request.projectPath));
 
   // Models fill an optional list with an empty one, and mean no filter by it.
-  const wanted = [...turn.eligible.values()].filter(({ utility }) => !kinds?.size || kinds.has(utility.kind));
+  const wanted = [...turn.eligible.values()].filter(
+    // The computer-use driver is a tool server, too.
+    ({ utility, binding }) =>
+      !kinds?.size || [...kinds].some((kind) => kind === utility.kind || kind === binding.nativeCapability),
+  );
   const ranked = ranking.rank(wanted, query, terms);
   const answer = searchAnswer(ranked, {
     query,
