@@ -1,6 +1,14 @@
 import { errorText } from '../../lib/error-text.ts';
-import type { McpCapabilitySource, McpServerDocument } from '../../lib/types/tools/capability.ts';
-import type { McpProbeResult, McpProbeTarget, McpUtility, UtilityCredential } from '../../lib/types/utility.ts';
+import type { McpCapabilitySource, McpFileFormat, McpServerDocument } from '../../lib/types/tools/capability.ts';
+import type {
+  McpProbeResult,
+  McpProbeTarget,
+  McpUtility,
+  McpUtilityConfig,
+  UtilityCredential,
+} from '../../lib/types/utility.ts';
+import { withoutAbsent } from '../../lib/without-absent.ts';
+import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
 import type { SecretsService } from '../secrets/secrets-service.ts';
 import type { McpOAuthService } from '../utilities/mcp-oauth/mcp-oauth-service.ts';
 import { connectMcpServer, type McpConnectionRequest } from '../utilities/mcp/mcp-connection.ts';
@@ -41,7 +49,8 @@ async function connectionRequest(deps: McpProbeDependencies, target: McpProbeTar
     const config = await deps.readNativeServer(target.source);
     if (!config) throw new Error(`The server \`${target.source.serverName}\` is no longer in its configuration file`);
     const owner = { name: config.name, credentials: [] };
-    return { config, environment: {}, credentials: [], authorization: null, owner, authorizable: false };
+    const filled = withVariables(config, target.source.format, await buildProcessEnvironmentAsync());
+    return { config: filled, environment: {}, credentials: [], authorization: null, owner, authorizable: false };
   }
   if (target.kind === 'registry') {
     const utility = await installedServer(deps, target.utilityId);
@@ -70,6 +79,34 @@ async function connectionRequest(deps: McpProbeDependencies, target: McpProbeTar
     authorization: base ? await deps.oauth.accessToken({ ...base, config }) : null,
     owner: { name: base?.name ?? 'MCP server', credentials },
   };
+}
+
+/** Some harnesses fill in what a configuration takes from the environment. */
+const VARIABLES: Partial<Record<McpFileFormat, RegExp>> = {
+  claude: /\$\{(\w+)(?::-([^}]*))?\}/g,
+  opencode: /\{env:(\w+)\}()/g,
+};
+
+function withVariables(
+  config: McpUtilityConfig,
+  format: McpFileFormat,
+  values: Readonly<Record<string, string>>,
+): McpUtilityConfig {
+  const variable = VARIABLES[format];
+  if (!variable) return config;
+  const fill = (text: string): string =>
+    text.replace(variable, (whole, name: string, fallback?: string) => values[name] ?? fallback ?? whole);
+  const fillAll = (texts: Readonly<Record<string, string>> | undefined) =>
+    texts && Object.fromEntries(Object.entries(texts).map(([name, text]) => [name, fill(text)]));
+  const { transport, command, args, url, environment, headers } = config;
+  return withoutAbsent({
+    transport,
+    command: command && fill(command),
+    args: args?.map(fill),
+    url: url && fill(url),
+    environment: fillAll(environment),
+    headers: fillAll(headers),
+  });
 }
 
 async function installedServer({ registry }: McpProbeDependencies, id: string): Promise<McpUtility> {
