@@ -60,7 +60,8 @@ const SHARED: Unplaced = { scopes: ['projects', 'chat'] };
 export function readMemoryMd(text: string, now = Date.now(), unplaced = SHARED): MemoryFileText {
   const [before = '', ...blocks] = text.split(MEMORY_ENTRY_MARKER);
   const parts = blocks.map(partsOf);
-  const read = parts.map((part, index) => part && entryOf(part, index, now, unplaced));
+  const taken = new Set<string>();
+  const read = parts.map((part, index) => part && entryOf(part, idOf(part, index, taken), now, unplaced));
   const unreadable = read.flatMap((entry, index) => (entry ? [] : [index + 1]));
   const stray = before.trim().split('\n')[0] || parts.flatMap((part) => part?.stray ?? [])[0];
   return {
@@ -95,17 +96,25 @@ function partsOf(block: string): BlockParts | undefined {
   return content === '' ? undefined : { label, content, marks, stray };
 }
 
+/** Its own, unless one before it has the same: people copy a block to write the next one. */
+function idOf({ label, content, marks }: BlockParts, index: number, taken: Set<string>): string {
+  const own = marks.get('id') ?? '';
+  const isFree = isSafeMemoryId(own) && !taken.has(own);
+  const id = isFree ? own : `memory-${sha256([label, content, index].join('\0')).slice(0, 12)}`;
+  taken.add(id);
+  return id;
+}
+
 function entryOf(
   { label, content, marks: known }: BlockParts,
-  index: number,
+  id: string,
   now: number,
   unplaced: Unplaced,
 ): MemoryEntry {
-  const id = known.get('id') ?? '';
   const updatedAt = integerOf(known.get('updatedat')) ?? now;
   const modelKeys = parseModelKeysMetadata(known.get('modelkeys'));
   return withoutAbsent({
-    id: isSafeMemoryId(id) ? id : `memory-${sha256([label, content, index].join('\0')).slice(0, 12)}`,
+    id,
     label: repairSlicedTitle(label, content),
     content,
     enabled: known.get('enabled') !== 'false',

@@ -194,6 +194,19 @@ test('a file that is damaged is kept beside the new one and costs no other entry
   writeFileSync(file, plain);
   await memory.addEntry('Second', 'Another rule.', { scopes: ['project'], projectId: 'shop' });
   expect(await memory.getEntries('shop')).toHaveLength(2);
+  // A copied block tells its first one's id.
+  const two = await memory.getRawMarkdown('shop');
+  writeFileSync(file, `${two}\n\n${two.replace('Another rule.', 'A third rule.')}`);
+  const [, second, , third] = await memory.getEntries('shop');
+  expect((await memory.current({ projectId: 'shop' })).entries.map(({ content }) => content)).toContain(
+    'Another rule.',
+  );
+  await memory.removeEntry(third!.id, 'shop');
+  expect((await memory.getEntries('shop')).map(({ content }) => content)).toEqual([
+    'Integer cents.',
+    second!.content,
+    'Integer cents.',
+  ]);
 });
 
 test('a text that is saved late keeps what was learned, changed and forgotten since it was opened', async () => {
