@@ -26,7 +26,8 @@ export const invokeAccountContract = {
   /** Names the text that the writer began with, and answers the one that stands there now. */
   'memory:saveRaw': channel<(markdown: string, from: string, projectId?: string, threadId?: string) => string>(),
   'memory:getEntries': channel<(projectId?: string, threadId?: string) => MemoryEntry[]>(),
-  'memory:saveEntries': channel<(entries: MemoryEntry[], projectId?: string, threadId?: string) => void>(),
+  'memory:saveEntries':
+    channel<(entries: MemoryEntry[], projectId?: string, threadId?: string, from?: MemoryEntry[]) => void>(),
   'memory:getMergedEntries': channel<(projectId: string) => MemoryEntry[]>(),
   'memory:addEntry':
     channel<(label: string, content: string, options?: NewMemory & { source?: MemorySource }) => MemoryEntry>(),

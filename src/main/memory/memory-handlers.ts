@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { APP_NAME } from '../../lib/brand.ts';
 import { memoryAudienceForContainer } from '../../lib/memory/memory-scopes.ts';
-import { MEMORY_CATEGORIES, MEMORY_PRIORITIES } from '../../lib/types/memory.ts';
+import { MEMORY_CATEGORIES, MEMORY_PRIORITIES, type MemoryEntry } from '../../lib/types/memory.ts';
 import { assertEnum, isRecord, requireString, validateEntityId } from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import type { Shell } from '../../shell/index.ts';
@@ -44,9 +44,11 @@ export function registerMemoryHandlers(context: MemoryHandlerContext): void {
     ),
   );
   ipc.handle('memory:getEntries', (_event, ...place) => memory.getEntries(...placeOf(place)));
-  ipc.handle('memory:saveEntries', (_event, entries, ...place) =>
-    memory.saveEntries(validateMemoryEntries(entries), ...placeOf(place)),
-  );
+  ipc.handle('memory:saveEntries', (_event, entries, projectId, threadId, from) => {
+    const [project, thread] = placeOf([projectId, threadId]);
+    const before = Array.isArray(from) ? from.filter(isStoredEntry) : undefined;
+    return memory.saveEntries(validateMemoryEntries(entries), project, thread, before);
+  });
   ipc.handle('memory:getMergedEntries', (_event, projectId) =>
     memory.getMergedEntries(validateEntityId(projectId, 'Project ID')),
   );
@@ -119,6 +121,11 @@ export function registerMemoryHandlers(context: MemoryHandlerContext): void {
       async (id) => memoryAudienceForContainer(id) !== 'projects' || Boolean(await projectManager.getProject(id)),
     ),
   );
+}
+
+/** As it was read: a file that people wrote may hold what nobody may save, until that is put right. */
+function isStoredEntry(value: unknown): value is MemoryEntry {
+  return isRecord(value) && typeof value['id'] === 'string' && Array.isArray(value['scopes']);
 }
 
 function placeOf([projectId, threadId]: readonly unknown[]): [projectId?: string, threadId?: string] {

@@ -30,6 +30,7 @@ function saysTheSame(one: MemoryEntry | undefined, other: MemoryEntry | undefine
 
 function wordsOf(entry: MemoryEntry | undefined): string {
   if (!entry) return '';
-  const { label, content, enabled, category, priority, scopes, modelKeys } = entry;
-  return JSON.stringify([label, content, enabled, category, priority, orderMemoryScopes(scopes), modelKeys]);
+  const { label, content, enabled, category, priority, scopes, modelKeys, scopeBucketId, assistantId } = entry;
+  const place = [orderMemoryScopes(scopes), scopeBucketId, assistantId];
+  return JSON.stringify([label, content, enabled, category, priority, place, modelKeys]);
 }

@@ -224,6 +224,13 @@ test('a text that is saved late keeps what was learned, changed and forgotten si
   expect(await left()).toEqual(['Tabs, never spaces.', 'Euros.', 'Answer in Dutch.']);
   expect(now).toBe(await memory.getRawMarkdown());
 
+  // So does a list, and what only its place tells apart has changed, too.
+  const place = { scopes: ['routine'], assistantId: 'a1' };
+  const tone = await memory.addEntry('Tone', 'Be kind.', place);
+  await memory.addEntry('Length', 'Be brief.', place);
+  await memory.saveEntries([{ ...tone, assistantId: 'a2' }], 'assistant', undefined, [tone]);
+  expect((await memory.getEntries('assistant')).map(({ assistantId }) => assistantId)).toEqual(['a2', 'a1']);
+
   // Both sides changed the same entry, or one forgot what the other changed.
   const withoutTabs = MEMORY_ENTRY_MARKER + opened.split(MEMORY_ENTRY_MARKER).slice(2).join(MEMORY_ENTRY_MARKER);
   for (const text of [opened.replace('Tabs as it was.', 'Spaces.'), withoutTabs])

@@ -69,8 +69,14 @@ export class MemoryService implements PromptMemory {
     return this.files.entries(projectId, threadId);
   }
 
-  saveEntries(entries: readonly MemoryEntry[], projectId?: string, threadId?: string): Promise<void> {
-    return this.files.change(projectId, threadId, () => entries);
+  /** What others changed since somebody read the entries `from` stays; without these the list takes the place of all. */
+  saveEntries(
+    entries: readonly MemoryEntry[],
+    projectId?: string,
+    threadId?: string,
+    from?: readonly MemoryEntry[],
+  ): Promise<void> {
+    return this.files.change(projectId, threadId, (now) => (from ? mergeEntries(from, entries, now) : entries));
   }
 
   /** False when it was not there. */

@@ -114,7 +114,7 @@ export class Remembered {
     const isMoved = from.projectId !== to.projectId || from.threadId !== to.threadId;
     const present = await api.invoke('memory:getEntries', to.projectId, to.threadId);
     const next = isMoved ? [...present, changed] : present.map((each) => (each.id === entry.id ? changed : each));
-    await api.invoke('memory:saveEntries', next, to.projectId, to.threadId);
+    await api.invoke('memory:saveEntries', next, to.projectId, to.threadId, present);
     if (isMoved) await api.invoke('memory:removeEntry', entry.id, from.projectId, from.threadId);
     this.changed();
   }
