@@ -76,7 +76,7 @@ test('a finished turn asks a small model; what nobody could decide is decided on
   await expect.poll(deferred).toMatchObject([{ userMessage: 'Always write tests first', attempts: 0 }]);
   await say('Rename the button to Save, please');
   driver.answers = [rule('Never use floats'), rule('Write tests first', { category: 'models' })];
-  const threadId = await say('Never use floats for money');
+  const threadId = await say('Never use floats for money', { ...SETTINGS, modelId: 'large' });
   await expect.poll(waiting).toEqual(['Never use floats', 'Write tests first']);
   await expect.poll(deferred).toEqual([]);
   expect(driver.asked).toHaveLength(3);

@@ -223,7 +223,7 @@ export class ChatEngineMemory extends EngineUnit {
         const parentTurnId = `deferred-${deferred.createdAt}`;
         const decision = await this.#generateMemoryProposal({ ...turn, parentTurnId }, asker);
         if (!decision) continue;
-        await this.#submitDecision(decision, turn, asker);
+        await this.#submitDecision(decision, turn, { ...asker, settings });
         await extraction.removeDeferredExtraction(deferred.id, projectId);
       } catch (error) {
         const reason = errorText(error);
