@@ -18,6 +18,7 @@ interface SearchHandlerContext {
 export function registerSearchHandlers({ ipc, shell, service, refreshRuntime }: SearchHandlerContext): void {
   ipc.handle('search:getState', async () => {
     await refreshRuntime();
+    await service.refreshModels();
     return service.state();
   });
   ipc.handle('search:downloadArtifact', (_event, id, mode) =>

@@ -238,6 +238,11 @@ export class SearchService {
     return model;
   }
 
+  /** Other instances install models, and people delete the files of all to win space. */
+  async refreshModels(): Promise<void> {
+    this.#models = await this.#services.records.readModels();
+  }
+
   async deleteModel(modelId: string): Promise<void> {
     const { storage, records } = this.#services;
     if (!this.#models.some(({ id }) => id === modelId)) throw new Error('The model is not installed.');
@@ -259,8 +264,10 @@ export class SearchService {
 
   /** Indexing goes on behind; it may take hours. */
   async setEnabled(enabled: boolean): Promise<void> {
-    const activeModelId = this.#settings.activeModelId ?? (enabled ? (this.#models[0]?.id ?? null) : null);
-    this.#settings = { ...this.#settings, enabled, activeModelId };
+    const model = this.#activeModel() ?? this.#models[0];
+    if (enabled && model && model.id !== this.#settings.activeModelId)
+      return this.#startOver({ enabled, activeModelId: model.id }, 'enabled');
+    this.#settings = { ...this.#settings, enabled };
     if (!enabled) await this.#stopIndexing();
     await this.#services.records.writeSettings(this.#settings);
     if (enabled) this.#startSweep('enabled');
@@ -407,10 +414,8 @@ export class SearchService {
       ...models.filter(({ id }) => id !== model.id),
       model,
     ]);
-    if (this.#settings.activeModelId === null) {
-      this.#settings = { ...this.#settings, activeModelId: model.id };
-      await this.setEnabled(true);
-    } else this.#publish();
+    if (this.#activeModel()) this.#publish();
+    else await this.#startOver({ enabled: true, activeModelId: model.id }, 'enabled');
   }
 
   // The index

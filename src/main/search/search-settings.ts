@@ -45,7 +45,9 @@ export class SearchRecords {
   }
 
   async readModels(): Promise<InstalledSearchModel[]> {
-    return (await this.#models.read()).models;
+    await this.#models.read();
+    // One that was installed meanwhile is among them.
+    return this.#models.current.models;
   }
 
   /** Answers all that are there then. */
