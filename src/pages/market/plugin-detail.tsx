@@ -1,10 +1,11 @@
 import { Bookmark } from 'lucide-react';
+import { useState } from 'react';
 import type { InstalledPlugin, PluginComponent, PluginEntry } from '../../lib/types/tools/plugin.ts';
 import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { Detail, DetailHeading } from '../ui/patterns/frame.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
-import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { PLATFORM_NAMES } from './marketplaces-dialog.tsx';
 import type { Work } from './use-work.ts';
@@ -21,9 +22,10 @@ const UNUSED: Partial<Record<PluginComponent, string>> = {
 export function PluginDetail({ entry, work }: { entry: PluginEntry; work: Work }) {
   const { api } = useWorkspace();
   const { id, displayName, version, publisher, source, installed, updateAvailable, bookmarked, supported } = entry;
-  const answer = useAnswer(id, () => api.invoke('plugins:getDetail', id), `${version} ${source.ref}`);
+  const [tries, setTries] = useState(0);
+  const answer = useAnswer(`${id} ${tries}`, () => api.invoke('plugins:getDetail', id), `${version} ${source.ref}`);
   const icon = useAnswer(id, () => api.invoke('plugins:getIcon', id))?.value;
-  const { skills = [], mcpServers = [], readme } = answer?.value ?? {};
+  const { skills = [], mcpServers = [], readme, unread } = answer?.value ?? {};
   const brought = [
     ...skills.map((name) => ({ name, kind: 'Skill' })),
     ...mcpServers.map((name) => ({ name, kind: 'MCP server' })),
@@ -83,6 +85,9 @@ export function PluginDetail({ entry, work }: { entry: PluginEntry; work: Work }
       </dl>
       {!answer && <WorkingLine>Reading the package</WorkingLine>}
       {answer?.failure !== undefined && <FailedAnswer of={answer} />}
+      {unread !== undefined && (
+        <FailedLine onRetry={() => setTries(tries + 1)}>{`What it brings could not be read. ${unread}`}</FailedLine>
+      )}
       {brought.length > 0 && <DetailHeading title="It brings" fact="for every agent" />}
       {brought.map(({ name, kind }) => (
         <div key={`${kind} ${name}`} className="record">

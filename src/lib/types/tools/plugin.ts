@@ -54,6 +54,8 @@ export interface PluginDetail {
   readme: string | null;
   skills: string[];
   mcpServers: string[];
+  /** Why the package could not be read, which does not mean that it brings nothing. */
+  unread?: string;
 }
 
 export interface InstalledPlugin {

@@ -63,6 +63,12 @@ test('a marketplace lists its plugins, also those that cannot be installed', asy
     skills: ['notes', 'tags'],
     mcpServers: ['local', 'remote'],
   });
+  it.server.isLimited = true;
+  expect(await service.getDetail(id)).toMatchObject({
+    readme: 'Releases',
+    unread: expect.stringContaining('12 minutes'),
+  });
+  it.server.isLimited = false;
   expect([await service.getIcon(id), await service.getIcon(boxed?.id ?? '')]).toEqual([
     'data:image/svg+xml;base64,PHN2Zy8+',
     null,

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { posix } from 'node:path';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
+import { errorText } from '../../../lib/error-text.ts';
 import {
   MAX_PLUGIN_PAGE,
   type InstalledPlugin,
@@ -86,13 +87,16 @@ export class AgentPluginService {
     const { entry, declared } = await this.#find(id);
     if (!entry.supported) return { entry, readme: null, skills: [], mcpServers: [] };
     const source = await this.#github.resolved(entry.source);
-    const [readme, files] = await Promise.all([
+    const brought = async () => {
+      const files = await PluginPackage.open(this.#github, source, declared);
+      const skills = files.skillFolders().map((folder) => (folder === '.' ? entry.name : posix.basename(folder)));
+      return { skills, mcpServers: (await files.servers()).map(({ name }) => name) };
+    };
+    const [readme, contents] = await Promise.all([
       this.#github.file(source, 'README.md', MAX_README_BYTES).then(String, () => null),
-      PluginPackage.open(this.#github, source, declared).catch(() => undefined),
+      brought().catch((error: unknown) => ({ skills: [], mcpServers: [], unread: errorText(error) })),
     ]);
-    const servers = (await files?.servers().catch(() => [])) ?? [];
-    const skills = files?.skillFolders().map((folder) => (folder === '.' ? entry.name : posix.basename(folder))) ?? [];
-    return { entry, readme, skills, mcpServers: servers.map(({ name }) => name) };
+    return { entry, readme, ...contents };
   }
 
   async getIcon(id: string): Promise<string | null> {
