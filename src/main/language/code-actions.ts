@@ -80,8 +80,10 @@ export async function applyCodeAction(
   const own = documentKey(uri);
   const isOwn = (address: string): boolean => documentKey(address) === own;
   const edits = [...groups].flatMap(([address, group]) => (isOwn(address) ? group : []));
+  const changed = edits.length > 0 ? applyTextEdits(text, edits) : text;
+  if (changed === undefined) throw new Error('The language server answered with changes that do not fit the text');
   return {
-    text: applyTextEdits(text, edits) ?? text,
+    text: changed,
     skippedFiles: [...groups.keys()].filter((address) => !isOwn(address)).map((address) => nameOf(root, address)),
   };
 }

@@ -208,6 +208,8 @@ test('edits of one text are done together or not at all', () => {
   );
   expect(applyTextEdits(text, [edit(0, 0, 99, 'x'), edit(1, 3, 3, '!')])).toBe('one 👋\r\ntwo!\n');
   expect(applyTextEdits(text, [edit(0, 0, 3, 'x'), edit(0, 2, 4, 'y')])).toBeUndefined();
+  const whole = { start: { line: 0, character: 0 }, end: { line: 2, character: 0 } };
+  expect(applyTextEdits('one\ntwo', [{ range: whole, newText: 'all' }])).toBe('all');
 });
 
 test.each([

@@ -65,11 +65,12 @@ export function applyTextEdits(text: string, edits: readonly IdeTextEdit[] | und
   return parts.join('') + text.slice(done);
 }
 
-/** Places beyond the end of their line have no offset. */
+/** Places beyond the end of their line have no offset. A text of two lines may be said to end where a third would begin. */
 function offsetsIn(text: string): (position: IdePosition) => number | undefined {
   const starts = [0];
   for (let end = text.indexOf('\n'); end !== -1; end = text.indexOf('\n', end + 1)) starts.push(end + 1);
   return ({ line, character }) => {
+    if (line === starts.length && character === 0) return text.length;
     const start = starts[line];
     if (start === undefined || !Number.isInteger(character) || character < 0) return undefined;
     const next = starts[line + 1];
