@@ -1,4 +1,5 @@
 import { normalize } from 'node:path/posix';
+import { toPosixPath } from '../../lib/path-text.ts';
 import type { TdlCleanupCategory } from '../../lib/types/app-config.ts';
 import type { AuthoredWorkKind } from '../../lib/types/thread.ts';
 
@@ -35,7 +36,8 @@ export const ALWAYS_KEPT = /^(\.gitignore|secrets|tmp\/(threads\/[^/]+\/)?attach
 
 /** The path below `.tdl` that a path of the workspace names; empty for `.tdl` itself, nothing for a path outside. */
 export function tdlRelativePath(workspacePath: string): string | undefined {
-  const path = normalize(workspacePath.replaceAll('\\', '/')).replace(/\/$/, '');
+  // Elsewhere a file's name may hold a backslash, as have many that were unpacked.
+  const path = normalize(process.platform === 'win32' ? toPosixPath(workspacePath) : workspacePath).replace(/\/$/, '');
   if (path === TDL_FOLDER) return '';
   return path.startsWith(`${TDL_FOLDER}/`) ? path.slice(TDL_FOLDER.length + 1) : undefined;
 }

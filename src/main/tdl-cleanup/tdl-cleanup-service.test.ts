@@ -202,6 +202,7 @@ it('an exclusion is taken back where it stands, and only paths below .tdl can ha
   expect(await toggle('.tdl/work/keep')).toEqual([true, 'work/keep']);
   expect(await toggle('.tdl/work/keep/a.txt')).toEqual([false]);
   expect(await toggle('.tdl/work/keep/a.txt')).toEqual([true, 'work/keep/a.txt']);
+  expect(await toggle('.tdl/work/un\\zipped.txt')).toEqual([true, 'work/keep/a.txt', 'work/un\\zipped.txt']);
   await expect(toggle('.tdl')).rejects.toThrow('The .tdl folder itself cannot be excluded');
   await expect(toggle('.tdl/../src')).rejects.toThrow('Path is not inside the .tdl folder');
   await expect(test.service.toggleExclusion({ ...mount, projectId: 'gone' }, '.tdl/a')).rejects.toThrow(

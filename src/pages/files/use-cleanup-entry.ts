@@ -23,13 +23,17 @@ export function useCleanupEntry(place: FilePlace): (path: string) => MenuEntry[]
 
   return (path) => {
     if (!path.startsWith(SCRATCH)) return [];
-    const isExcluded = exclusions?.some(
-      (each) => keyOfPlace(each) === keyOfPlace(place) && isWithinDirectory(each.path, path.slice(SCRATCH.length)),
+    const inner = path.slice(SCRATCH.length);
+    const covering = (exclusions ?? []).filter(
+      (each) => keyOfPlace(each) === keyOfPlace(place) && isWithinDirectory(each.path, inner),
     );
+    const excluded = covering.find((each) => each.path === inner) ?? covering[0];
+    // A folder's exclusion ends for all that is in it.
+    const others = excluded && excluded.path !== inner ? `, with all of ${excluded.path.split('/').at(-1)}` : '';
     const input = { scopeBucketId: DEFAULT_SCOPE_BUCKET_ID, ...place, path };
     return [
       {
-        label: isExcluded ? 'Include in TDL Cleanup' : 'Exclude from TDL Cleanup',
+        label: excluded ? `Include in TDL Cleanup${others}` : 'Exclude from TDL Cleanup',
         run: () => void notices.attempt(() => api.invoke('tdlCleanup:toggleExclusion', input)),
       },
     ];
