@@ -75,6 +75,7 @@ async function fixture(scopes = ['default', 'side'], change: Partial<TdlCleanupD
     run,
     busy,
     progress,
+    stored,
     database,
     [Symbol.dispose]: () => {
       database[Symbol.dispose]();
@@ -208,6 +209,20 @@ it('an exclusion is taken back where it stands, and only paths below .tdl can ha
   await expect(test.service.toggleExclusion({ ...mount, projectId: 'gone' }, '.tdl/a')).rejects.toThrow(
     'Project not found: gone',
   );
+});
+
+it('a clock that once ran ahead holds up no sweep', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  try {
+    using test = await fixture();
+    test.stored.set('tdl-cleanup.json', { version: 1, lastRun: { runId: 'ahead', finishedAt: later() + 3650 * DAY } });
+    await test.service.start();
+    await vi.advanceTimersByTimeAsync(2 * 60_000);
+    await vi.waitUntil(async () => (await test.service.state()).lastRun?.runId !== 'ahead');
+    test.service.stop();
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 it('removes nothing when it cannot tell what to keep, and sweeps once a day on one instance', async () => {

@@ -181,7 +181,9 @@ export class TdlCleanupService {
   // Schedule
 
   #nextRunAt(): number | null {
-    return this.#lastRun && this.#lastRun.finishedAt + DAY_MS;
+    const { finishedAt = Infinity } = this.#lastRun ?? {};
+    // One that ended later than now was timed by a clock that has been set right since.
+    return finishedAt <= this.#now() ? finishedAt + DAY_MS : null;
   }
 
   #check(reason: 'launch' | 'interval', delayMs: number): void {
