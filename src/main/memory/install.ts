@@ -28,7 +28,9 @@ export function installMemory(core: Core, utilities: Utilities | undefined): Ins
   };
   core.hooks.threadDeleted.add(async (projectId, threadId) => {
     await forget(projectId, threadId);
-    await (await memory.get()).memory.extraction.forgetThread(projectId, threadId);
+    const { extraction, proposals } = (await memory.get()).memory;
+    await extraction.forgetThread(projectId, threadId);
+    await proposals.forgetOwner(projectId, 'threadId', threadId);
   });
   chatEngine.messagesDeleted.add(async (thread, messages) =>
     (await memory.get()).unit.forgetMessages(thread, new Set(messages.map(({ id }) => id))),

@@ -1,7 +1,6 @@
 import { memoryLocationForScopes } from '../../lib/memory/memory-scopes.ts';
 import { MEMORY_LIMITS, type MemoryProposal } from '../../lib/types/memory.ts';
 import type { Log } from '../base/logger.ts';
-import type { JsonStore } from '../storage/json-store.ts';
 import type { MemoryStorage } from './memory-files.ts';
 import { MemoryQueues } from './memory-queues.ts';
 import { checkNewMemory, isSameMemory, normalizeStoredProposal, type UncheckedMemory } from './memory-records.ts';
@@ -90,12 +89,20 @@ export class MemoryProposals {
   /** The messages that said it are deleted. Answers whether there was any. */
   async forgetMessages(projectId: string, messages: ReadonlySet<string>): Promise<boolean> {
     const isKept = ({ learnedFrom = '' }: MemoryProposal): boolean => !messages.has(learnedFrom);
-    const forget = async (queue: JsonStore<MemoryProposal[]>): Promise<boolean> => {
-      if ((await queue.read()).every(isKept)) return false;
-      await queue.update((stored) => stored.filter(isKept));
-      return true;
-    };
-    return (await Promise.all([undefined, projectId].map((id) => forget(this.#queues.of(id))))).includes(true);
+    return (await Promise.all([undefined, projectId].map((id) => this.#keepOnly(id, isKept)))).includes(true);
+  }
+
+  /** The conversation or the assistant that alone was to know it is deleted. */
+  async forgetOwner(projectId: string, owner: 'threadId' | 'assistantId', id: string): Promise<void> {
+    await this.#keepOnly(projectId, (proposal) => proposal[owner] !== id);
+  }
+
+  /** Answers whether any had to go. */
+  async #keepOnly(projectId: string | undefined, isKept: (proposal: MemoryProposal) => boolean): Promise<boolean> {
+    const queue = this.#queues.of(projectId);
+    if ((await queue.read()).every(isKept)) return false;
+    await queue.update((stored) => stored.filter(isKept));
+    return true;
   }
 }
 

@@ -133,10 +133,14 @@ test('an entry is kept once, in the file of its scopes, and never with a secret 
   expect(await memory.removeEntry('nobody', 'shop')).toBe(false);
   expect(await memory.removeEntry(first.id, 'shop')).toBe(true);
 
-  for (const assistantId of ['a1', 'a2'])
-    await memory.addEntry('Tone', `For ${assistantId}.`, { scopes: ['routine'], assistantId });
+  for (const assistantId of ['a1', 'a2']) {
+    const place = { scopes: ['routine'], assistantId };
+    await memory.addEntry('Tone', `For ${assistantId}.`, place);
+    await memory.proposals.createProposal('Length', `Brief for ${assistantId}.`, place);
+  }
   await memory.forgetAssistant('a1');
   expect(await memory.getEntries('assistant')).toMatchObject([{ assistantId: 'a2' }]);
+  expect(await memory.proposals.getPendingProposals('assistant')).toMatchObject([{ assistantId: 'a2' }]);
 
   const instances = [memory, open()];
   await Promise.all(Array.from({ length: 8 }, (_, at) => instances[at % 2]!.addEntry('Same', `Rule ${at}`)));
