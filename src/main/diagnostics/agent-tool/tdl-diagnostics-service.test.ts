@@ -57,6 +57,7 @@ test('threads are found and read, without the secrets in them', async () => {
   expect(await ask('read_messages', { thread_id: 't-p', limit: 0 })).toMatchObject({
     messages: [{ text: 'Use password=[REDACTED]' }],
   });
+  await expect(ask('read_messages', { thread_id: 'nobody' })).rejects.toThrow('There is no thread with the id nobody');
   expect(await ask('list_groups', { project_id: 'p' })).toEqual({
     projects: [
       {

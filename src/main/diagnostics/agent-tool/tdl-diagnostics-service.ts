@@ -139,9 +139,11 @@ export class TdlDiagnosticsService {
     };
   }
 
-  #loadThreadMessages(threadId: string, limit = 0) {
+  async #loadThreadMessages(threadId: string, limit = 0) {
     const count = Math.min(Math.max(Math.trunc(limit) || DEFAULT_MESSAGES, 1), MAX_MESSAGES);
     const page = new AgentMessageRepo(this.#options.database).loadPageByThread(threadId, undefined, count);
+    if (page.messages.length === 0 && !(await this.#threads.getViaWorker(threadId)))
+      throw new Error(`There is no thread with the id ${threadId}`);
     const messages = page.messages.map(({ id, role, createdAt, parts, error, modelId, providerId }) => {
       const text = parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n');
       const failure = error ? cutText(redact(error), MAX_ERROR_LENGTH, CUT) : undefined;
