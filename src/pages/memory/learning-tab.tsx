@@ -72,8 +72,8 @@ function Verdane() {
   return (
     <>
       <p className="about-verdane">
-        An outside service that decides which of your sentences is worth remembering. It gets your message and the
-        answer. Without it, or when it fails, a small model of your agent decides.
+        An outside service that decides which of your sentences is worth remembering. It gets your message, the one
+        before it and the answer. Without it, or when it fails, a small model of your agent decides.
       </p>
       <StateLine
         mark={mark}
