@@ -162,12 +162,13 @@ test('what a thread taught is remembered though it was archived since, and not o
   const running = await start();
   await using _ = running;
   const { driver, engine, unit, waiting } = running;
-  driver.answers = [rule('Use tabs'), rule('Use spaces')];
+  // The agent's own choice of a model has no name to keep it for.
+  driver.answers = [rule('Use tabs', { category: 'models' }), rule('Use spaces')];
   const learn = async (id: string, words: string, hiding: Statement[]) => {
     await running.createThread(id);
     await engine.database.transactionViaWorker(hiding);
     const turn = [words, 'Understood.', TEST_PROJECT, id, 'turn'] as const;
-    await unit.proposeMemoryFromCompletedTurn(...turn, driver, '/', SETTINGS, []);
+    await unit.proposeMemoryFromCompletedTurn(...turn, driver, '/', { harnessId: 'pi' }, []);
   };
   await learn('archived', 'Always use tabs', archiveStatements('thread', 'archived', true));
   await learn('leaving', 'Always use spaces', [leavingStatement('leaving', true)]);

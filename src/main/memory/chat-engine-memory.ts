@@ -388,11 +388,13 @@ export class ChatEngineMemory extends EngineUnit {
   ): Promise<void> {
     if (!propose || !(await this.host.threadManager.getThread(projectId, threadId))) return;
     const isForModel = category === 'models' && providerId && modelId;
+    // A note for a model that nobody can name is one for the reader to judge.
+    const kind = category === 'models' && !isForModel ? 'preference' : category;
     await this.submitMemoryProposal(
       {
         label: title,
         content,
-        category,
+        category: kind,
         priority,
         scopes: [narrowMemoryDecisionScope(scope, projectId)],
         ...(isForModel && { modelKeys: [modelKey(driver.id, providerId, modelId)] }),
