@@ -219,6 +219,8 @@ test('a model that no longer loads is tried once for all threads, and the status
   const again = await it.open();
   await vi.waitFor(() => expect(again.status()).toMatchObject({ indexing: false, pendingThreads: 3 }), 40_000);
   expect(again.status().error).toContain('The local model could not be loaded');
+  for (const id of ['one', 'two', 'three']) it.threadDeleted(id);
+  expect(again.status().error).toBeNull();
   expect(it.pids).toHaveLength(1);
 }, 90_000);
 

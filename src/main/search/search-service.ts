@@ -183,7 +183,8 @@ export class SearchService {
       indexing: this.#sweep !== undefined,
       dimensions: model?.dimensions ?? 0,
       lastIndexedAt: this.#index.lastIndexedAt,
-      error: this.#sweepError,
+      // What could not be indexed then may have been since.
+      error: this.#index.pending > 0 ? this.#sweepError : null,
       progress: this.#sweep ? this.#detail : this.#summaries.detail,
     };
   }
