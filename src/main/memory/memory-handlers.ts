@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { APP_NAME } from '../../lib/brand.ts';
 import { memoryAudienceForContainer } from '../../lib/memory/memory-scopes.ts';
-import { MEMORY_CATEGORIES, MEMORY_PRIORITIES, type MemoryEntry } from '../../lib/types/memory.ts';
+import { MEMORY_CATEGORIES, MEMORY_PRIORITIES, type MemoryEntry, type MemoryOwners } from '../../lib/types/memory.ts';
 import { assertEnum, isRecord, requireString, validateEntityId } from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import type { Shell } from '../../shell/index.ts';
@@ -24,11 +24,12 @@ const EXPORT_FILES = { name: 'Memory Export', extensions: ['json'] };
 interface MemoryHandlerContext extends PreviewContext {
   ipc: Pick<Core['ipc'], 'handle'>;
   shell: Pick<Shell, 'dialogs' | 'windows'>;
+  database: Pick<Core['database'], 'get'>;
   memory: MemoryService;
 }
 
 export function registerMemoryHandlers(context: MemoryHandlerContext): void {
-  const { ipc, shell, memory, projectManager } = context;
+  const { ipc, shell, database, memory, projectManager } = context;
   const { files, proposals } = memory;
 
   ipc.handle('memory:getLayers', (_event, projectId, threadId) =>
@@ -114,13 +115,18 @@ export function registerMemoryHandlers(context: MemoryHandlerContext): void {
     return path === undefined ? null : parseMemoryExport(parseJson(await readFile(path, 'utf8')));
   });
   ipc.handle('memory:importApply', (_event, preview, kind, projectId) =>
-    importEntries(
-      files,
-      parseMemoryExport(preview).entries,
-      validateMemoryExportKind(kind, projectId),
-      async (id) => memoryAudienceForContainer(id) !== 'projects' || Boolean(await projectManager.getProject(id)),
-    ),
+    importEntries(files, parseMemoryExport(preview).entries, validateMemoryExportKind(kind, projectId), isOwnerHere),
   );
+
+  /** Whom an entry is for may have stayed on another machine, or be deleted. */
+  async function isOwnerHere({ projectId, threadId, assistantId }: MemoryOwners): Promise<boolean> {
+    if (assistantId !== undefined)
+      return database.get('SELECT id FROM assistants WHERE id = ?', assistantId) !== undefined;
+    if (threadId !== undefined)
+      return database.get('SELECT id FROM threads WHERE ? IN (id, assistant_task_id)', threadId) !== undefined;
+    if (projectId === undefined || memoryAudienceForContainer(projectId) !== 'projects') return true;
+    return Boolean(await projectManager.getProject(projectId));
+  }
 }
 
 /** As it was read: a file that people wrote may hold what nobody may save, until that is put right. */

@@ -2,7 +2,13 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { MEMORY_ENTRY_MARKER, MEMORY_LIMITS, type MemoryEntry, type MemoryScope } from '../../lib/types/memory.ts';
+import {
+  MEMORY_ENTRY_MARKER,
+  MEMORY_LIMITS,
+  type MemoryEntry,
+  type MemoryOwners,
+  type MemoryScope,
+} from '../../lib/types/memory.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
 import { readMemoryMd, serializeMemoryMd } from './memory-markdown.ts';
 import { MemoryService } from './memory-service.ts';
@@ -302,8 +308,8 @@ test('an export fills an empty memory with the same entries, and adds nothing th
   });
   expect(await memory.getEntries('copy')).toMatchObject([{ content: 'For a project.', projectId: 'copy' }]);
   rmSync(join(root, 'memory'), { recursive: true });
-  const hasProject = async (id: string) => id !== 'shop';
-  expect(await importEntries(memory.files, entries, { kind: 'both' }, hasProject)).toEqual({ added: 4, skipped: 3 });
+  const isHere = async ({ projectId, assistantId }: MemoryOwners) => projectId !== 'shop' && !assistantId;
+  expect(await importEntries(memory.files, entries, { kind: 'both' }, isHere)).toEqual({ added: 3, skipped: 4 });
 });
 
 test('an import fills a file to its limit, and a file of another kind is refused', async () => {

@@ -7,6 +7,7 @@ import {
   type MemoryExportKind,
   type MemoryImportPreview,
   type MemoryImportResult,
+  type MemoryOwners,
 } from '../../lib/types/memory.ts';
 import { ASSISTANT_SPACE_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import { errorText } from '../../lib/error-text.ts';
@@ -108,20 +109,21 @@ export async function importEntries(
   files: MemoryFiles,
   entries: readonly MemoryEntry[],
   selection: MemoryExportSelection,
-  hasProject: (projectId: string) => Promise<boolean> = async () => true,
+  isOwnerHere: (owners: MemoryOwners) => Promise<boolean> = async () => true,
 ): Promise<MemoryImportResult> {
   const groups = new Map<string, { destination: Destination; entries: MemoryEntry[] }>();
   for (const entry of entries) {
     const destination = importDestinationFor(entry, selection);
     if (!destination || !isOfKind(entry, destination, selection)) continue;
     const { projectId, threadId } = destination;
+    const rehomed = projectId === undefined ? entry : { ...entry, projectId };
+    const [placed] = normalizeEntriesForLocation([rehomed], projectId, threadId);
     // Nobody would ever see it, or be told of it.
-    if (projectId !== undefined && !(await hasProject(projectId))) continue;
+    if (!placed || !(await isOwnerHere(placed))) continue;
     const key = `${projectId}:${threadId}`;
     const group = groups.get(key) ?? { destination, entries: [] };
     groups.set(key, group);
-    const rehomed = projectId === undefined ? entry : { ...entry, projectId };
-    group.entries.push(...normalizeEntriesForLocation([rehomed], projectId, threadId));
+    group.entries.push(placed);
   }
   let added = 0;
   for (const { destination, entries: incoming } of groups.values()) {
