@@ -143,13 +143,16 @@ test('the next model takes the place of one whose files were deleted to win spac
   const service = await it.open();
   await service.importModel(await it.model('tiny.gguf'));
   await it.indexed(service, 1);
-  await rm(join(it.folder, 'search/models'), { recursive: true });
-  await service.refreshModels();
-  expect(service.state()).toMatchObject({ models: [], status: { modelReady: false, active: false } });
-  const { id } = await service.importModel(await it.model('next.gguf'));
-  expect(service.status()).toMatchObject({ activeModelId: id, modelReady: true });
-  await it.indexed(service, 1);
-  expect(await found(service, 'compost')).toEqual(['beds']);
+  for (const name of ['tiny.gguf', 'next.gguf']) {
+    await service.setEnabled(false);
+    await rm(join(it.folder, 'search/models'), { recursive: true });
+    await service.refreshModels();
+    expect(service.state()).toMatchObject({ models: [], status: { modelReady: false } });
+    const { id } = await service.importModel(await it.model(name));
+    expect(service.state()).toMatchObject({ settings: { enabled: true, activeModelId: id }, models: [{ id }] });
+    await it.indexed(service, 1);
+    expect(await found(service, 'compost')).toEqual(['beds']);
+  }
 }, 90_000);
 
 test('a thread whose run has ended is found at once, and a long one also by its summary', async () => {

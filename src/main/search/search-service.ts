@@ -242,6 +242,8 @@ export class SearchService {
   /** Other instances install models, and people delete the files of all to win space. */
   async refreshModels(): Promise<void> {
     this.#models = await this.#services.records.readModels();
+    // Its file takes up room until nobody has it open.
+    if (!this.#models.some(({ id }) => id === this.#runtime?.modelId)) await this.#disposeRuntime();
   }
 
   async deleteModel(modelId: string): Promise<void> {
@@ -264,8 +266,11 @@ export class SearchService {
   }
 
   /** Indexing goes on behind; it may take hours. */
-  async setEnabled(enabled: boolean): Promise<void> {
-    const model = this.#activeModel() ?? this.#models[0];
+  setEnabled(enabled: boolean): Promise<void> {
+    return this.#switch(enabled, this.#activeModel() ?? this.#models[0]);
+  }
+
+  async #switch(enabled: boolean, model: InstalledSearchModel | undefined): Promise<void> {
     if (enabled && model && model.id !== this.#settings.activeModelId)
       return this.#startOver({ enabled, activeModelId: model.id }, 'enabled');
     this.#settings = { ...this.#settings, enabled };
@@ -411,12 +416,13 @@ export class SearchService {
   /** The first model switches the search by meaning on. */
   async #addModel(model: InstalledSearchModel): Promise<void> {
     if (this.#runtime?.modelId === model.id) await this.#disposeRuntime();
+    const hadModel = this.#activeModel() !== undefined;
     this.#models = await this.#services.records.changeModels((models) => [
       ...models.filter(({ id }) => id !== model.id),
       model,
     ]);
-    if (this.#activeModel()) this.#publish();
-    else await this.#startOver({ enabled: true, activeModelId: model.id }, 'enabled');
+    if (hadModel) this.#publish();
+    else await this.#switch(true, model);
   }
 
   // The index
