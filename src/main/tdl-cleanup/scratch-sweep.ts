@@ -42,6 +42,8 @@ export async function sweepScratchFolder({
   async function prune(folder: string, depth: number): Promise<Pruned> {
     const removals: Removal[] = [];
     const names = await readdir(join(scratchRoot, folder)).catch(() => undefined);
+    // A repository that somebody works in has many files that nobody touches, and is of no use without them.
+    if (names?.includes('.git') && (await isInUse(folder))) return { removals, isEmpty: false };
     let isEmpty = names !== undefined;
     for (const name of names ?? []) {
       if (isStopped()) return { removals, isEmpty: false };
@@ -56,6 +58,17 @@ export async function sweepScratchFolder({
       isEmpty &&= entry.isEmpty;
     }
     return { removals, isEmpty };
+  }
+
+  /** Folders don't count: the sweep itself makes them look new. */
+  async function isInUse(folder: string): Promise<boolean> {
+    for (const name of await readdir(join(scratchRoot, folder)).catch(() => [])) {
+      if (isStopped()) return true;
+      const path = `${folder}/${name}`;
+      const stats = await lstat(join(scratchRoot, path)).catch(() => undefined);
+      if (stats && (stats.isDirectory() ? await isInUse(path) : lastTouched(stats) >= cutoff)) return true;
+    }
+    return false;
   }
 
   /** Answers `isEmpty` when the entry is gone. */

@@ -149,6 +149,15 @@ it('leaves what was unpacked lately, however old it was elsewhere', async () => 
   expect(test.has('project/.tdl/tmp/unpacked/data.csv')).toBe(true);
 });
 
+it('keeps the whole of a repository that somebody works in', async () => {
+  using test = await fixture();
+  const files = ['.git', 'src/untouched.ts'].map((path) => `project/.tdl/tmp/tree/${path}`);
+  for (const path of files) test.put(path, 99);
+  test.put('project/.tdl/tmp/tree/src/deep/changed.ts', 1);
+  await test.run();
+  expect(files.filter(test.has)).toEqual(files);
+});
+
 it('takes no design or video while they are excluded, in a former save folder either', async () => {
   using test = await fixture(['default'], {
     storage: {
