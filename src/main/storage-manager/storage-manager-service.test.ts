@@ -1,4 +1,16 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, it, vi } from 'vitest';
@@ -99,6 +111,16 @@ it('empties an area but keeps its folders, and reports what is really gone', asy
   expect(existsSync(join(test.folder, 'outside/recordings/mine'))).toBe(true);
   await expect(test.service.clear('projects')).rejects.toThrow('Storage area cannot be cleared: projects');
   await expect(test.service.clear('junk' as StorageAreaId)).rejects.toThrow('Unknown storage area: junk');
+});
+
+it('frees the room of a log that a program still writes, and leaves the file to it', async () => {
+  using test = fixture({ 'root/logs/agent-processes/server.log': 50 });
+  const log = join(test.root, 'logs/agent-processes/server.log');
+  const output = openSync(log, 'a');
+  expect(await test.service.clear('logs')).toEqual({ target: 'logs', freedBytes: 50, removedFiles: 0 });
+  writeSync(output, 'ready');
+  closeSync(output);
+  expect(readFileSync(log, 'utf8')).toBe('ready');
 });
 
 it('clears no recording that is being made with the caches', async () => {

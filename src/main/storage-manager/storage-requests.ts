@@ -1,9 +1,13 @@
-import { lstat, mkdir, realpath, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { lstat, mkdir, readdir, realpath, rm, truncate } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { errorText } from '../../lib/error-text.ts';
 import type { StorageAreaId, StorageClearance, StorageFolder, StorageUsage } from '../../lib/types/storage-area.ts';
+import { isInside } from '../base/contained-path.ts';
 import { storageAreas } from './storage-areas.ts';
 import { measurePaths, walk } from './storage-measure.ts';
+
+/** What programs print that agents have left running. */
+const RUNNING_LOGS = 'logs/agent-processes';
 
 /** One outside the data root. */
 export type OtherFolder = Omit<StorageFolder, 'bytes'>;
@@ -77,7 +81,7 @@ async function clearArea(root: string, target: string): Promise<StorageClearance
   const before = await measurePaths(paths);
   let failure = '';
   for (const path of paths)
-    await rm(path, { recursive: true, force: true, maxRetries: 2 }).catch((error: unknown) => {
+    await remove(path, join(await realpath(root), RUNNING_LOGS)).catch((error: unknown) => {
       failure = errorText(error);
     });
   // What could not be removed has freed nothing.
@@ -90,6 +94,15 @@ async function clearArea(root: string, target: string): Promise<StorageClearance
     removedFiles: Math.max(0, before.files - after.files),
     ...(failure && after.files > 0 && { error: `Some of it could not be deleted: ${failure}` }),
   };
+}
+
+/** What lies in `running` is emptied: a file that is removed takes up its room until nobody writes it any more. */
+async function remove(path: string, running: string): Promise<void> {
+  const stats = await lstat(path);
+  if (stats.isFile() && dirname(path) === running) return truncate(path);
+  if (!stats.isDirectory() || !isInside(path, running))
+    return rm(path, { recursive: true, force: true, maxRetries: 2 });
+  for (const name of await readdir(path)) await remove(join(path, name), running);
 }
 
 /** Those that exist and really lie in the data root: behind a link there may be anything. */
