@@ -1,9 +1,12 @@
+import { once } from 'node:events';
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { apiKeyEnvVarFor } from '../../lib/providers/custom-provider-id.ts';
-import { BaseUrlProviderService } from '../providers/base-url/base-url-provider-service.ts';
+import { BaseUrlProviderService, type NativeProviderCatalog } from '../providers/base-url/base-url-provider-service.ts';
 import { refreshCustomProviderModels } from '../providers/base-url/custom-provider-models.ts';
 import { CustomProviderUsageClient } from '../providers/base-url/custom-provider-usage-client.ts';
 import { ModelDiscovery } from '../providers/base-url/model-discovery.ts';
@@ -12,7 +15,7 @@ import { registerBaseUrlProviderIpc } from './base-url-provider-ipc.ts';
 
 const GARDEN = { harnessId: 'codex', npm: '@ai-sdk/openai', name: 'Garden', baseURL: 'https://garden.invalid/v1' };
 
-async function start() {
+async function start(native?: NativeProviderCatalog) {
   const root = await mkdtemp(join(tmpdir(), 'providers-'));
   onTestFinished(() => rm(root, { recursive: true }));
   const keys = new Map<string, string>();
@@ -22,7 +25,7 @@ async function start() {
     remove: async (ref: string) => void keys.delete(ref),
   };
   const services = {
-    providers: new BaseUrlProviderService(new StorageEngine({ root })),
+    providers: new BaseUrlProviderService(new StorageEngine({ root }), native),
     vault,
     discovery: new ModelDiscovery(),
   };
@@ -111,6 +114,25 @@ test('a store with one bad record is neither read nor written', async () => {
   await expect(ask('list')).rejects.toThrow('stored twice');
   await expect(ask('create', GARDEN)).rejects.toThrow('stored twice');
   expect(await readFile(file, 'utf8')).toBe(damaged);
+});
+
+test('models are asked for with the key that an agent keeps, or it is said that the agent alone can read it', async () => {
+  const kept = { ...GARDEN, id: 'lab', apiKeyConfigured: true, models: [], enabled: true, createdAt: 0, updatedAt: 0 };
+  const { ask } = await start({
+    listProviders: async () => ['pi', 'opencode'].map((harnessId) => ({ ...kept, harnessId })),
+    readApiKey: async (harnessId: string) => (harnessId === 'pi' ? 'kept' : undefined),
+  } as Partial<NativeProviderCatalog> as NativeProviderCatalog);
+  const server = createServer(({ headers }, response) => {
+    if (headers.authorization !== 'Bearer kept') response.statusCode = 401;
+    response.end('[{"id":"m"}]');
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  onTestFinished(() => void server.close());
+  const baseURL = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  expect(await ask('fetchModels', { baseURL, harnessId: 'pi', id: 'lab' })).toMatchObject([{ id: 'm' }]);
+  await expect(ask('fetchModels', { baseURL, harnessId: 'opencode', id: 'lab' })).rejects.toThrow(
+    'The provider wants its key, which only OpenCode can read. Add a model by its id.',
+  );
 });
 
 test('a refresh adds new models, keeps typed ones and what the user set, and leaves removed ones off', async () => {

@@ -1,3 +1,4 @@
+import { findAgent } from '../../lib/agents.ts';
 import {
   hasNativeProviderCatalog,
   validateProviderHarnessId,
@@ -114,8 +115,10 @@ function registerReadings({
 
   ipc.handle('baseUrlProviders:fetchModels', async (_event, value) => {
     const request = parseFetchModelsRequest(value);
-    const apiKey = request.apiKey ?? (await vaultKeyOf(await savedOf(request)));
-    return discovery.discoverBaseUrlModels(request.baseURL, { ...request, apiKey });
+    const saved = await savedOf(request);
+    const apiKey = request.apiKey ?? (await keyOf(saved));
+    const keeper = saved?.apiKeyConfigured ? findAgent(saved.harnessId)?.name : undefined;
+    return discovery.discoverBaseUrlModels(request.baseURL, { ...request, apiKey, keeper });
   });
 
   ipc.handle('baseUrlProviders:fetchUsage', async (_event, harnessId, id) => {

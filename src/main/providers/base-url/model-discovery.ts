@@ -28,6 +28,8 @@ export interface DiscoveryOptions extends EndpointAccess {
   modelsPath?: string | undefined;
   /** Asks although the list is known. */
   force?: boolean | undefined;
+  /** The agent that keeps the provider's key to itself. */
+  keeper?: string | undefined;
 }
 
 /** Reads which models an endpoint serves, and remembers that for a day. */
@@ -50,7 +52,7 @@ export class ModelDiscovery {
     return models;
   }
 
-  async #fetch(url: string, { apiKey, headers }: EndpointAccess): Promise<unknown> {
+  async #fetch(url: string, { apiKey, headers, keeper }: DiscoveryOptions): Promise<unknown> {
     const request = { apiKey, headers, maxBytes: MAX_LIST_BYTES, timeoutMs: this.#timeoutMs };
     const response = await getEndpoint(url, request).catch((cause: unknown) => {
       if (cause instanceof EndpointTimeoutError) throw cause;
@@ -59,7 +61,8 @@ export class ModelDiscovery {
     const text = response.body.toString('utf8');
     const isPage = /^\s*</.test(text);
     if (!isSuccess(response)) {
-      const advice = isPage && response.status !== 404 ? PAGE_ANSWERED : adviceOn(response, text, url, apiKey);
+      const advice =
+        isPage && response.status !== 404 ? PAGE_ANSWERED : adviceOn(response, text, url, { apiKey, keeper });
       throw new Error(`Model discovery failed: ${statusLine(response)}. ${advice}`);
     }
     const body = response.truncated ? undefined : parseJson(text);
@@ -74,7 +77,7 @@ function adviceOn(
   { status, url }: BoundedResponse,
   text: string,
   asked: string,
-  apiKey: EndpointAccess['apiKey'],
+  { apiKey, keeper }: DiscoveryOptions,
 ): string {
   const { origin } = new URL(url);
   if (origin !== new URL(asked).origin) return `The address leads on to ${origin}, which gets no key. Enter that one.`;
@@ -82,8 +85,10 @@ function adviceOn(
   // Some repeat the key, which may have any form.
   const said = redact(apiKey ? message.replaceAll(apiKey, '…') : message);
   const reason = message === text ? '' : ` It says: ${cutText(said, MAX_REASON_LENGTH, '…')}`;
-  if (classifyProviderIssue(text, status) === 'authentication')
+  if (classifyProviderIssue(text, status) === 'authentication') {
+    if (!apiKey && keeper) return `The provider wants its key, which only ${keeper} can read. Add a model by its id.`;
     return `${apiKey ? 'The provider refused the key.' : 'The provider wants a key.'}${reason}`;
+  }
   return status === 404 ? `Check the address; many end in /v1.${reason}` : `The provider refused the request.${reason}`;
 }
 

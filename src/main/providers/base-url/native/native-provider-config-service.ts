@@ -70,7 +70,11 @@ export class NativeProviderConfigService implements NativeProviderCatalog {
 
   /** A key of OpenCode's is never read back. */
   async readApiKey(harnessId: string, providerId: string): Promise<string | undefined> {
-    return harnessId === PI_AGENT_ID ? realKey((await this.#livePiEntry(providerId))?.['apiKey']) : undefined;
+    if (harnessId !== PI_AGENT_ID) return undefined;
+    const live = await this.#livePiEntry(providerId);
+    if (live) return realKey(live['apiKey']);
+    const parked = await this.#parked.read(PI_AGENT_ID, providerId);
+    return parked?.apiKeyRef && this.#vault.resolve(parked.apiKeyRef);
   }
 
   /** Pi decides from its own file alone whether a model gets images. True when that file was changed. */

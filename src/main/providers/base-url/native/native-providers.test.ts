@@ -55,6 +55,7 @@ test('a Pi provider that is switched off leaves the file, with its key in the va
   expect(read('models.json')).toEqual({ providers: {} });
   expect(text('disabled-providers/pi/lab.json')).not.toContain('secret');
   expect(await service.listProviders()).toMatchObject([{ id: 'lab', enabled: false, apiKeyConfigured: true }]);
+  expect(await service.readNativeApiKey('pi', 'lab')).toBe('secret');
   await service.updateProvider('pi', 'lab', { enabled: true });
   expect(read('models.json')).toMatchObject({
     providers: { lab: { apiKey: 'secret', api: 'google-generative-ai', models: [{ id: 'a', cost: { input: 1 } }] } },
