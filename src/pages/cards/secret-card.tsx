@@ -4,6 +4,7 @@ import type { PendingQuestionRequest, SecretDraft } from '../../lib/types/pendin
 import type { Thread } from '../../lib/types/thread.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
+import { keepPastedLines } from '../ui/keep-pasted-lines.ts';
 import { CardFrame } from './card-frame.tsx';
 import { Deadline } from './deadline.tsx';
 import { useLateSave } from './use-late-save.ts';
@@ -92,6 +93,7 @@ export function SecretCard({ card, thread, focus }: { card: PendingQuestionReque
                     autoComplete="off"
                     value={draft.value}
                     onChange={(event) => change(index, { value: event.target.value })}
+                    onPaste={keepPastedLines((value) => change(index, { value }))}
                     onBlur={saver.now}
                   />
                 )}

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
+import { keepPastedLines } from '../ui/keep-pasted-lines.ts';
 import { TextLine } from '../ui/text-line.tsx';
 import { envSecretsOf } from './env-secrets.ts';
 
@@ -46,6 +47,7 @@ export function SecretValueDialog({
         autoFocus={known !== undefined}
         value={value}
         onChange={setValue}
+        onPaste={keepPastedLines(setValue)}
       />
       <p className="fact">{about}</p>
     </FormDialog>

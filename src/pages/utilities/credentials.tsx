@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { Utility, UtilityCredential } from '../../lib/types/utility.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
+import { keepPastedLines } from '../ui/keep-pasted-lines.ts';
 import { Mark } from '../ui/mark.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { utilitiesOf } from './utilities.ts';
@@ -104,6 +105,8 @@ function CredentialDialog({
         autoFocus={replaced !== undefined || suggested !== ''}
         value={value}
         onChange={setValue}
+        // A token that is sent has only one line.
+        onPaste={isRemoteServer ? undefined : keepPastedLines(setValue)}
       />
       {isRemoteServer && <p className="fact">The first one that no header names is sent as the bearer token.</p>}
     </FormDialog>
