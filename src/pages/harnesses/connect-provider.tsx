@@ -11,6 +11,7 @@ import { sentenceOf } from '../state/notices.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
+import { keepPastedLines } from '../ui/keep-pasted-lines.ts';
 import { Pick } from '../ui/pick.tsx';
 import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
@@ -90,6 +91,7 @@ export function ConnectProvider({ harnessId, account: known, providerId: wantedI
             value={providerId}
             onChange={(id) => {
               setProviderId(id);
+              setUse('');
               keyField.current?.focus();
             }}
             choices={offered.value
@@ -323,13 +325,7 @@ function Field(props: FieldProps) {
         placeholder={props.placeholder}
         value={props.value}
         onChange={(event) => props.onChange(event.target.value)}
-        onPaste={(event) => {
-          const text = event.clipboardData.getData('text').trim();
-          if (!/[\r\n]/.test(text)) return;
-          // The field would join the lines to a key that nobody made.
-          event.preventDefault();
-          props.onChange(text);
-        }}
+        onPaste={keepPastedLines(props.onChange)}
       />
     </label>
   );
