@@ -16,4 +16,7 @@ test('what agents have to work without is told to their user, once', async () =>
   for (const threadId of ['one', 'other'])
     expect(await projectEnvironment(service, { projectId: 'p', threadId, directory: '' })).toEqual({ REGION: 'north' });
   expect(heard).toEqual(['Agents in shop work without API_KEY, DB_KEY. The keychain is locked.']);
+  const unreadable = { ...service, environmentForLaunch: () => Promise.reject(new Error('Nobody may read p.json.')) };
+  expect(await projectEnvironment(unreadable, { projectId: 'p', directory: '' })).toEqual({});
+  expect(heard.at(-1)).toBe("Agents in shop work without the project's secrets. Nobody may read p.json.");
 });

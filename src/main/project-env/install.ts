@@ -1,4 +1,5 @@
 import { basename } from 'node:path';
+import { errorText } from '../../lib/error-text.ts';
 import { holdsCredential, missingWords } from '../../lib/secrets/project-env.ts';
 import type { EnvLaunchContext } from '../../lib/types/project-env.ts';
 import { resolveThreadBoundScope } from '../../lib/workspace/bound-scope.ts';
@@ -55,17 +56,19 @@ export async function projectEnvironment(
 ): Promise<Record<string, string>> {
   const path = await service.projectPath(context.projectId);
   if (path === null) return {};
+  const tellWithout = (words: string) =>
+    noticeOnce({
+      id: `env:${context.projectId}:${words}`,
+      type: 'error',
+      message: `Agents in ${basename(path)} work without ${words}`,
+    });
   try {
     const { environment, preview } = await service.environmentForLaunch(context);
-    for (const words of missingWords(preview.skipped))
-      noticeOnce({
-        id: `env:${context.projectId}:${words}`,
-        type: 'error',
-        message: `Agents in ${basename(path)} work without ${words}`,
-      });
+    missingWords(preview.skipped).forEach(tellWithout);
     return environment;
   } catch (error) {
     Logger.error('Project env could not be applied to the commands of an agent:', error);
+    tellWithout(`the project's secrets. ${errorText(error)}`);
     return {};
   }
 }

@@ -250,6 +250,11 @@ test('a keychain that stays locked costs nothing', async () => {
   expect(await fixture.read('.env')).toBe(ORIGINAL);
   safeStorage.locked = false;
   expect((await service.readEnvValues('p', ENV)).entries).toMatchObject([{ name: 'API_KEY', value: 'before' }]);
+  // As after a move to another desktop, from which the way back is open.
+  safeStorage.key = 2;
+  expect((await service.previewLaunch({ projectId: 'p' })).skipped).toEqual([
+    { name: 'API_KEY', reason: expect.stringContaining('the keychain holds another key') },
+  ]);
 });
 
 test('only an env file of the project itself is read or written', async () => {

@@ -44,7 +44,12 @@ import {
   resolveProjectFile,
 } from './env-file-access.ts';
 import type { ProjectEnvStore } from './project-env-store.ts';
-import { type SecretsService, VaultUnavailableError } from './secrets-service.ts';
+import {
+  type SecretsService,
+  VaultCiphertextUnreadableError,
+  VaultRecordMissingError,
+  VaultUnavailableError,
+} from './secrets-service.ts';
 
 const VALUE_LIMIT = 16_384;
 const SCOPE = 'project-env';
@@ -368,8 +373,7 @@ export class ProjectEnvService {
           return { entry, value: await this.#secrets.resolve(secretRef) };
         } catch (error) {
           this.#log.dev(`Project env "${entry.name}" could not be resolved:`, error);
-          const isClosed = error instanceof VaultUnavailableError;
-          return { entry, reason: isClosed ? error.message : 'Its value is no longer stored. Set it again.' };
+          return { entry, reason: reasonWithout(error) };
         }
       }),
     );
@@ -498,6 +502,14 @@ export class ProjectEnvService {
       ),
     );
   }
+}
+
+/** Alike for all values that lack for one reason, so that it is told once. */
+function reasonWithout(error: unknown): string {
+  if (error instanceof VaultRecordMissingError) return 'Its value is no longer stored. Set it again.';
+  if (error instanceof VaultCiphertextUnreadableError)
+    return "Its value can't be read: the keychain holds another key than the one it was stored with, or it is damaged. Set it again.";
+  return errorText(error);
 }
 
 function readUsableLines(text: string): { usable: UsableLine[]; skipped: SkippedEnvLine[] } {
