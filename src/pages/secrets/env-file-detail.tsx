@@ -55,10 +55,14 @@ export function EnvFileDetail({ project: { id: projectId, name: projectName }, f
       title: `Forget ${path}?`,
       text: `Its values leave the vault. ${whatIsLeft(file)}`,
       confirm: 'Forget',
-      run: () => {
-        secrets.drafts.delete(draft);
-        void secrets.change(() => api.invoke('project:deleteEnvFile', projectId, place)).then(onGone);
-      },
+      run: () =>
+        void secrets
+          .change(() => api.invoke('project:deleteEnvFile', projectId, place))
+          .then((files) => {
+            if (!files) return;
+            secrets.drafts.delete(draft);
+            onGone();
+          }),
     });
   const removeValue = (name: string) =>
     asked.set({

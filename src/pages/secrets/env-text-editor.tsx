@@ -61,6 +61,7 @@ function Editor({ projectId, place, onClose, values }: Props & { values: EnvValu
   });
   const typed = new Map(lines.flatMap((line) => (line.kind === 'assignment' ? [[line.name, line.value]] : [])));
   const removed = values.filter(({ name }) => !typed.has(name)).map(({ name }) => name);
+  const emptied = values.flatMap(({ name, value }) => (value !== null && typed.get(name) === '' ? name : []));
 
   const save = async () => {
     const unchanged = values.filter(({ name, value }) => typed.get(name) === value).map(({ name }) => name);
@@ -107,6 +108,11 @@ function Editor({ projectId, place, onClose, values }: Props & { values: EnvValu
       ))}
       {faults.length === 0 && removed.length > 0 && (
         <StateLine mark="review">Saving removes {removed.join(', ')}.</StateLine>
+      )}
+      {emptied.length > 0 && (
+        <StateLine mark="review">
+          A line without a value keeps the one that is stored: {emptied.join(', ')}. To take it away, remove the line.
+        </StateLine>
       )}
       {lines.some(({ kind }) => kind === 'comment') && (
         <StateLine mark="review">The vault keeps no comments: what stands behind a # goes when you save.</StateLine>
