@@ -6,6 +6,7 @@ export function keepPastedLines(take: (text: string) => void): (event: Clipboard
     const text = event.clipboardData.getData('text').trim();
     if (!/[\r\n]/.test(text)) return;
     event.preventDefault();
-    take(text.replace(/\r\n?/g, '\n'));
+    // Some programs read no key whose last line lacks its end.
+    take(`${text.replace(/\r\n?/g, '\n')}\n`);
   };
 }
