@@ -276,4 +276,6 @@ test('only an env file of the project itself is read or written', async () => {
   await fixture.write('.env.local', 'B=3');
   await expect(service.importProjectEnv('p', '.env.local', ENV, true)).rejects.toThrow('leads out of the project');
   expect(await fixture.read('.env.local')).toBe('B=3');
+  // Who forgets the file must not read that it only names the value.
+  expect((await service.listProjectEnv('p'))[0]?.importedFrom).toBeUndefined();
 });

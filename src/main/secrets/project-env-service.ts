@@ -296,15 +296,16 @@ export class ProjectEnvService {
       if (known)
         await this.#changeFile(projectId, checked, (before) => ({
           entries: upsert(before.entries, entries),
-          importedFrom: target.path,
         }));
-      else await this.#changeFiles(projectId, (before) => [...before, { ...file, entries, importedFrom: target.path }]);
+      else await this.#changeFiles(projectId, (before) => [...before, { ...file, entries }]);
       // The keychain may have waited for the person, who may have gone on writing.
       if ((await readEnvText(target)) !== text)
         throw new Error(`${target.path} was changed meanwhile and stays as it is. Import it again.`);
       const refs = new Map(entries.map(({ name, secretRef }) => [name, secretRef]));
       const rewritten = withReferences(text, planned, (name) => refs.get(name) ?? '');
       const backupPath = await replaceEnvText(target, text, rewritten);
+      // Until now the file has held the values itself.
+      await this.#changeFile(projectId, checked, () => ({ importedFrom: target.path }));
       return {
         preview: { ...preview, rewritten },
         files: await this.listProjectEnv(projectId),
