@@ -24,7 +24,7 @@ export function registerProviderAccountIpc(options: ProviderAccountIpcOptions): 
     const isAsked = optional(refresh, (value) => validateBoolean(value, 'Refresh'));
     if (id === undefined || !isAsked) return accounts.list(id);
     const before = await registry.list(id);
-    const after = await accounts.list(id, true);
+    const after = await accounts.listAnew(id);
     // The user has signed in or out in a terminal.
     if (idsOf(before) !== idsOf(after)) notifyProvidersChanged();
     return after;

@@ -33,11 +33,13 @@ export class ProviderAccounts {
 
   list(harnessId?: string, refresh = false): Promise<HarnessAccount[]> {
     if (harnessId === undefined) return this.#registry.list();
-    return this.#lists.run(harnessId, async () => {
-      if (refresh || Date.now() - (this.#lastSync.get(harnessId) ?? 0) >= SYNC_LIFETIME_MS)
-        await this.#synchronize(harnessId);
-      return this.#registry.list(harnessId);
-    });
+    const isDue = refresh || Date.now() - (this.#lastSync.get(harnessId) ?? 0) >= SYNC_LIFETIME_MS;
+    return this.#lists.run(harnessId, () => this.#read(harnessId, isDue));
+  }
+
+  /** For whoever has just signed in or out: an answer that is under way may not know of it. */
+  listAnew(harnessId: string): Promise<HarnessAccount[]> {
+    return this.#lists.runAnew(harnessId, () => this.#read(harnessId, true));
   }
 
   /** Makes an account of a sign-in that the user has just done. One whose harness cannot tell the provider now is named later. */
@@ -183,6 +185,11 @@ export class ProviderAccounts {
     return accountId === undefined
       ? undefined
       : this.#registry.environment(await this.#resolveCredentialAccount(harnessId, accountId));
+  }
+
+  async #read(harnessId: string, synchronizes: boolean): Promise<HarnessAccount[]> {
+    if (synchronizes) await this.#synchronize(harnessId);
+    return this.#registry.list(harnessId);
   }
 
   async #synchronize(harnessId: string): Promise<void> {

@@ -152,6 +152,18 @@ test('a sign-in is kept while its harness cannot tell of it, and named once it c
   expect(await accounts.list('codex', true)).toMatchObject([{ id, providerId: 'openai', label: 'OpenAI-1' }]);
 });
 
+test('whoever asks after a sign-in gets no answer from before it', async () => {
+  const accounts = new ProviderAccounts({ registry, orchestrator: orchestrate(), removeAccount: async () => false });
+  const slow = '#!/bin/sh\nknown=$(ls $HOME/.codex)\n: >$HOME/asked\nwhile [ ! -e $HOME/go ]; do sleep 0.05; done\n';
+  writeFileSync(join(home, 'bin/codex'), `${slow}[ "$known" ] && echo Logged in using ChatGPT || echo Not logged in`);
+  const before = accounts.list('codex');
+  await vi.waitFor(() => expect(existsSync(join(home, 'asked'))).toBe(true), 10_000);
+  signIn(join(home, '.codex'), 'ChatGPT');
+  const after = accounts.listAnew('codex');
+  writeFileSync(join(home, 'go'), '');
+  expect([await before, await after].map((list) => list.length)).toEqual([0, 1]);
+});
+
 test("accounts under an id made of the provider's name move to its real one, with what the user set", async () => {
   const removeAccount = (id: string) => registry.remove(id);
   const accounts = new ProviderAccounts({ registry, orchestrator: orchestrate(), removeAccount });
