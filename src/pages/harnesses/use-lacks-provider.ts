@@ -14,7 +14,7 @@ export function useLacksProvider(row: HarnessDetectionRow | undefined): boolean 
       hasNativeProviderCatalog(id) &&
       (await api.invoke('baseUrlProviders:list')).some((each) => each.harnessId === id && each.enabled),
   );
-  return id !== '' && hasOne !== null && hasOne.value !== true;
+  return id !== '' && hasOne?.value === false;
 }
 
 /** Before its first start, an agent that comes with the app has no files that could tell. */
