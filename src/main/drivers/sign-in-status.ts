@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { parseRecord } from '../../lib/formats/parse-json.ts';
+import { parseJsonc } from '../../lib/formats/jsonc.ts';
 import type { HarnessAuthEntry, HarnessAuthStatus } from '../../lib/types/harness.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { pathIsAccessible } from '../base/stored-files.ts';
@@ -55,12 +55,18 @@ export async function readHomeObject(
   projectPath?: string,
 ): Promise<UnknownRecord | undefined> {
   const inLinux = await readHarnessHomeFile(command, relativePath, projectPath);
-  return inLinux === undefined ? readObject(join(home, relativePath)) : parseRecord(inLinux ?? '');
+  return inLinux === undefined ? readObject(join(home, relativePath)) : objectIn(inLinux ?? '');
 }
 
 /** The harness's own file; one that is missing or damaged holds nothing to report. */
 export async function readObject(path: string): Promise<UnknownRecord | undefined> {
-  return parseRecord(await readFile(path, 'utf8').catch(() => ''));
+  return objectIn(await readFile(path, 'utf8').catch(() => ''));
+}
+
+/** People write comments into some of them. */
+function objectIn(text: string): UnknownRecord | undefined {
+  const value = parseJsonc(text)?.value;
+  return isRecord(value) ? value : undefined;
 }
 
 /** False when a harness's credential file is there but cannot be understood: it may hold a sign-in that its status does not show. */

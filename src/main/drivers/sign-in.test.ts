@@ -116,6 +116,8 @@ test('harnesses without a status command are read from their own files', async (
     ['openai', undefined],
     ['groq', 'oauth'],
   ]);
+  await writeFile(join(home, '.pi/agent/models.json'), '{ // mine\n"providers": { "lab": { "apiKey": "k" } } }');
+  expect((await readPiStatus(undefined, {}, home)).accounts.map(({ id }) => id)).toEqual(['lab', 'openai', 'groq']);
 });
 
 test('a provider is taken out of Cline alone, and never out of a file that is not understood', async () => {
