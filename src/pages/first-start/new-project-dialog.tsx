@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import type { Project } from '../../lib/types/project.ts';
 import { shortPath } from '../harnesses/harness-facts.ts';
 import { pathBelow } from './clone.ts';
 import { useStore } from '../state/store.ts';
@@ -31,9 +32,19 @@ function Ask({ onClose }: { onClose: () => void }) {
       });
     return place.current;
   };
+  /** An agent would change them for the new project's sake. */
+  const tellOfFiles = async (project: Project) => {
+    const found = await workspace.api.invoke('projectFiles:list', project.id, '').catch(() => []);
+    if (found.some((entry) => !entry.name.startsWith('.')))
+      workspace.notices.add({
+        kind: 'info',
+        message: `The folder “${name}” was there already. The project works with the files in it.`,
+      });
+  };
   const create = async (isShown: Shown) => {
     const at = (await place.current) ?? (await choose());
     const project = at && (await workspace.projects.open(pathBelow(at, name)));
+    if (project) void tellOfFiles(project);
     if (project && isShown.current) await workspace.newThread(project.id);
     return Boolean(project);
   };
