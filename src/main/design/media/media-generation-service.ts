@@ -24,7 +24,7 @@ export const MEDIA_GENERATION_TIMEOUT_MS: Readonly<Record<MediaCraft, number>> =
 
 interface MediaGenerationOptions {
   config(): Promise<Pick<AppConfig, 'mediaGeneration'>>;
-  vault: Pick<SecretsService, 'isAvailable' | 'exists' | 'save' | 'resolveOrNull' | 'remove'>;
+  vault: Pick<SecretsService, 'isAvailable' | 'exists' | 'save' | 'resolve' | 'remove'>;
   createProvider?: (providerId: string, token: string) => MediaProviderClient;
 }
 
@@ -77,9 +77,12 @@ export class MediaGenerationService {
     if (providerId === '')
       throw new Error('No generation provider is configured. The user chooses one in Settings, Design, Generation.');
     const providerLabel = mediaProviderLabel(providerId);
-    const token = await this.#options.vault.resolveOrNull(mediaProviderTokenRef(providerId));
-    if (!token)
+    const { vault } = this.#options;
+    const tokenRef = mediaProviderTokenRef(providerId);
+    if (!(await vault.exists(tokenRef)))
       throw new Error(`No ${providerLabel} token is stored. The user adds one in Settings, Design, Generation.`);
+    // One that can't be read says why: another would help nobody while the keychain is locked.
+    const token = await vault.resolve(tokenRef);
     addKeyMask(token);
     const provider = (this.#options.createProvider ?? createProvider)(providerId, token);
     const timeoutMs = MEDIA_GENERATION_TIMEOUT_MS[craft];

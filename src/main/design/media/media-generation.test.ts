@@ -22,6 +22,7 @@ let answers: object[];
 let assignments: DesignAssignment[];
 let providerId: string;
 let token: string | null;
+let isLocked = false;
 
 /** The provider, on this machine. */
 const provider = createServer((request, response) => void respond(request, response));
@@ -53,7 +54,10 @@ const service = new MediaGenerationService({
     isAvailable: () => true,
     exists: async () => token !== null,
     save: async (value) => (token = value),
-    resolveOrNull: async () => token,
+    async resolve() {
+      if (isLocked) throw new Error('The keychain is locked.');
+      return token ?? '';
+    },
     remove: async () => void (token = null),
   },
   createProvider: (_id, key) =>
@@ -150,6 +154,9 @@ test('what cannot work is refused before the provider is asked', async () => {
   assignments = [{ id: 'art', label: 'Art', produces: 'image', mediaModel: 'a/b/c' }];
   await expect(generate({})).rejects.toThrow('is "a/b/c", which is not a model reference.');
   assignments = [{ id: 'art', label: 'Art', produces: 'image', mediaModel: 'acme/paint' }];
+  isLocked = true;
+  await expect(generate({})).rejects.toThrow('The keychain is locked.');
+  isLocked = false;
   token = null;
   await expect(generate({})).rejects.toThrow('No Replicate token is stored.');
   providerId = '';
