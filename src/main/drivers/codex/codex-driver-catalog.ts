@@ -84,8 +84,11 @@ export class CodexDriverCatalog {
     return parseCodexWindowCatalog(JSON.parse(stdout));
   }
 
-  /** Keys travel in the environment, never on the command line, and so do headers, which may hold one. */
-  async customProviderOverlay(): Promise<CodexProviderOverlay> {
+  /**
+   * Keys travel in the environment, never on the command line, and so do headers, which may hold one. A provider whose key can't
+   * be read is left out, for the others still work; for the `wanted` one this fails.
+   */
+  async customProviderOverlay(wanted?: string): Promise<CodexProviderOverlay> {
     const { baseUrlProviders, secretVault } = this.#driver;
     const overlay: CodexProviderOverlay = { env: {}, args: [] };
     for (const { id, name, baseURL, headers, apiKeyRef, apiKeyEnvVar } of await baseUrlProviders.listEnabled(
@@ -93,7 +96,14 @@ export class CodexDriverCatalog {
     )) {
       // Codex would take it for a path of keys, and refuse to start for anybody.
       if (id.includes('.')) continue;
-      const key = apiKeyRef && apiKeyEnvVar ? await secretVault.resolve(apiKeyRef) : undefined;
+      let key;
+      try {
+        key = apiKeyRef && apiKeyEnvVar ? await secretVault.resolve(apiKeyRef) : undefined;
+      } catch (error) {
+        if (id === wanted) throw error;
+        this.#base.log.info('Codex provider left out, its key could not be read:', id, error);
+        continue;
+      }
       if (key && apiKeyEnvVar) overlay.env[apiKeyEnvVar] = key;
       const headerVariables = Object.entries(headers ?? {}).map(([header, value], index) => {
         const variable = apiKeyEnvVarFor(id).replace(

@@ -44,6 +44,21 @@ class TestDriver extends CodexDriver {
   }
 }
 
+test('a key that the keychain does not give out costs only its own provider', async () => {
+  const at = { harnessId: 'codex', baseURL: 'http://127.0.0.1:9' };
+  const { units } = new CodexDriver({
+    ...driverServices([
+      providerRecord({ ...at, id: 'closed', apiKeyRef: 'ref', apiKeyEnvVar: 'CLOSED_API_KEY' }),
+      providerRecord({ ...at, id: 'open' }),
+    ]),
+    secretVault: { resolve: () => Promise.reject(new Error('The keychain is locked.')) },
+    storage: new StorageEngine({ root: join(folder, 'config') }),
+    environment: { HOME: folder, PATH: folder },
+  });
+  expect((await units.catalog.customProviderOverlay('open')).args).toContain('model_providers.open.name="Mine"');
+  await expect(units.catalog.customProviderOverlay('closed')).rejects.toThrow('The keychain is locked.');
+});
+
 test('a one-shot run is started as its turn wants it', async () => {
   const driver = new TestDriver();
   const settings = {

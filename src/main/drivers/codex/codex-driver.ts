@@ -197,7 +197,7 @@ export class CodexDriver extends PersistentCliDriver {
     const window = units.prompting.codexContextWindowOverride(settings);
     const custom = customProviderId(settings);
     if (custom !== undefined) await requireAddedProvider(this, this.baseUrlProviders, custom);
-    const overlay = await units.catalog.customProviderOverlay();
+    const overlay = await units.catalog.customProviderOverlay(custom);
     const auxiliary = minimalContext ? await codexAuxiliaryConfig(projectPath) : {};
     const { images, prompt } = await this.#oneShotPrompt(options);
     const args = [

@@ -137,7 +137,7 @@ export class CodexTurnStarter {
     const custom = customProviderId(settings);
     if (custom !== undefined) {
       const { name } = await requireAddedProvider(this.#driver, this.#driver.baseUrlProviders, custom);
-      const wanted = settingsOf(custom, await catalog.customProviderOverlay());
+      const wanted = settingsOf(custom, await catalog.customProviderOverlay(custom));
       const host = await runtime.ensureAppServerHost(projectPath);
       if (isDeepStrictEqual(settingsOf(custom, host.providers), wanted)) return host;
       const renewed = async () => {
