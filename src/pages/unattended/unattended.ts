@@ -1,7 +1,7 @@
 import type { BackgroundRun, MissedRun } from '../../lib/types/assistant.ts';
 import type { AutoAnswer } from '../../lib/types/auto-answer.ts';
 import type { FollowUpAction, FollowUpNotice } from '../../lib/types/follow-up.ts';
-import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
+import { SETTLED_THREAD_STATUSES } from '../../lib/workspace/thread-status.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -96,12 +96,12 @@ class Unattended {
     this.#noteReadRuns();
   }
 
-  /** Whoever has read a run need not hear of it again. */
+  /** Whoever has read a run need not hear of it again. One that never began counts as read, and nobody has heard of it. */
   #noteReadRuns(): void {
     const { threads } = this.#workspace;
     const read = this.runs.get().filter(({ runThreadId }) => {
       const thread = threads.get(runThreadId);
-      return thread?.read && !isThreadBusyStatus(thread.status);
+      return thread?.read && SETTLED_THREAD_STATUSES.includes(thread.status);
     });
     if (read.length === 0) return;
     this.runs.update((runs) => runs.filter((run) => !read.includes(run)));
