@@ -83,8 +83,7 @@ export async function stageForCommit(checkout: Checkout, all: readonly GitFileCh
   const shown = checkout.snapshot?.status;
   const seen = shown && new Set([...shown.changes.filter(({ staged }) => staged), ...all].map(({ path }) => path));
   const { branch, changes: now } = await statusNow(checkout);
-  if (shown && branch !== shown.branch)
-    throw new Error(`Another branch was checked out meanwhile: ${branch ?? 'none'}. Look at the changes again.`);
+  if (shown) assertBranch(branch, shown.branch);
   const staged = now.filter((change) => groupOf(change) === 'staged');
   const unseen = seen ? staged.filter(({ path }) => !seen.has(path)) : [];
   // Agents and terminals stage files, too.
@@ -104,6 +103,20 @@ export async function commitStaged({ api, projectId, scope }: Checkout, message:
   const { hadNothing } = await api.invoke('git:commit', projectId, message, scope);
   if (hadNothing)
     throw new Error('Nothing of this is left to commit: somebody has committed or discarded it meanwhile.');
+}
+
+/** Commits all that there is by now but for what is left out, on the branch that its reader was told of. */
+export async function commitAll(checkout: Checkout, message: string, seenBranch: string | null): Promise<void> {
+  const { api, projectId, scope } = checkout;
+  const { branch, changes } = await statusNow(checkout);
+  assertBranch(branch, seenBranch);
+  await stageFiles(checkout, undefined, changes);
+  await api.invoke('git:commit', projectId, message, scope);
+}
+
+function assertBranch(now: string | null, seen: string | null): void {
+  if (now !== seen)
+    throw new Error(`Another branch was checked out meanwhile: ${now ?? 'none'}. Look at the changes again.`);
 }
 
 export async function stage(checkout: Checkout, changes?: readonly GitFileChange[]): Promise<void> {

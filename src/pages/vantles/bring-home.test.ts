@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Thread } from '../../lib/types/thread.ts';
 import { Notices } from '../state/notices.ts';
 import type { Workspace } from '../state/workspace.ts';
-import { lookAtWork } from './bring-home.ts';
+import { bringHome, lookAtWork } from './bring-home.ts';
 
 const thread = { id: 't', projectId: 'p', settings: { vantleId: 'attic' } } as Thread;
 const clean = {
@@ -50,4 +50,30 @@ test.each([
   });
   expect(alsoUnpushed).toEqual(['only-there']);
   expect(status?.upstream).toBeNull();
+});
+
+test('neither an older commit of a submodule nor the marks of conflicts come home with the work', async () => {
+  const changes = [
+    { path: 'done.txt', status: 'modified', staged: false },
+    { path: 'library', status: 'modified', staged: false, isLeftBehind: true },
+    { path: 'half.txt', status: 'conflicted', staged: true },
+  ];
+  const staged: unknown[] = [];
+  const answer = (channel: string, [paths]: unknown[]) => {
+    if (channel === 'git:stage') staged.push(paths);
+    return channel === 'git:status' ? { ...clean, changes } : [];
+  };
+  const invoke = async (channel: string, _project: string, _thread: string, asked: string, rest: unknown[]) =>
+    channel === 'vantle:rootOperation' ? answer(asked, rest) : [];
+  const workspace = {
+    api: { invoke },
+    notices: new Notices(),
+    projects: { readBranches() {} },
+    navigation: { watch: () => () => false },
+    unlessUntold: async () => undefined,
+  };
+  const home = workspace as unknown as Workspace;
+  await lookAtWork(home, thread);
+  await bringHome(home, thread, 'Done');
+  expect(staged).toEqual([['done.txt']]);
 });

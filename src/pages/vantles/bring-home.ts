@@ -2,7 +2,7 @@ import { resolveRepositoryIdentity } from '../../lib/github/github-remote.ts';
 import type { GitRemote, GitStatus } from '../../lib/types/source-control/git.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
-import { isRepository, pathsOf } from '../git/change-actions.ts';
+import { commitAll, isRepository } from '../git/change-actions.ts';
 import { type Checkout, checkoutOf } from '../git/checkout.ts';
 import { isNoRepository } from '../git/git-failures.ts';
 import { placeOfThread } from '../state/file-place.ts';
@@ -73,8 +73,12 @@ export async function bringHome(workspace: Workspace, thread: Thread, message: s
   const there = checkoutOf(workspace, placeOfThread(thread));
   const here = checkoutOf(workspace, placeOfThread(backHome(thread)));
   const hasGoneOn = workspace.navigation.watch();
-  if (!there.snapshot?.status.clean && !(await there.act('Committing', () => commitAll(there, here, message))))
-    return false;
+  const { clean = false, branch: seenBranch = null } = there.snapshot?.status ?? {};
+  const commit = async () => {
+    await nameCommitter(there, here);
+    await commitAll(there, message, seenBranch);
+  };
+  if (!clean && !(await there.act('Committing', commit))) return false;
   if (!(await there.remote.push(false))) return false;
   const branch = there.snapshot?.status.branch;
   if (!branch || !(await vantlesOf(workspace).moveThread(thread, LOCAL_VANTLE_ID))) return false;
@@ -90,15 +94,11 @@ export async function bringHome(workspace: Workspace, thread: Thread, message: s
   return true;
 }
 
-async function commitAll(there: Checkout, here: Checkout, message: string): Promise<void> {
-  const { api, projectId, scope } = there;
-  // A new machine seldom knows who commits.
+/** A new machine seldom knows who commits. */
+async function nameCommitter({ api, projectId, scope }: Checkout, here: Checkout): Promise<void> {
   const { configured } = await api.invoke('git:getIdentity', projectId, scope);
   const { name, email } = configured ? {} : await here.api.invoke('git:getIdentity', projectId, here.scope);
   if (name && email) await api.invoke('git:setIdentity', projectId, { name, email }, scope);
-  const { changes } = await api.invoke('git:status', projectId, scope);
-  await api.invoke('git:stage', projectId, pathsOf(changes), scope);
-  await api.invoke('git:commit', projectId, message, scope);
 }
 
 /** One repository has many addresses on GitHub. */

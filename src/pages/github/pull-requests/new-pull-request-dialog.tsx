@@ -4,7 +4,7 @@ import type { GitBranch } from '../../../lib/types/source-control/git.ts';
 import type { PullRequestComparison } from '../../../lib/types/source-control/pull-request.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../lib/types/scope.ts';
 import { SettingsPickers } from '../../composer/turn-pickers.tsx';
-import { isLeftOut } from '../../git/change-actions.ts';
+import { commitAll, isLeftOut } from '../../git/change-actions.ts';
 import { type Checkout, type Snapshot, useCheckout } from '../../git/checkout.ts';
 import { failureSentence, valueOf } from '../../git/git-failures.ts';
 import { useStore } from '../../state/store.ts';
@@ -217,12 +217,7 @@ function isUnpushed(head: string, branches: readonly GitBranch[]): boolean {
 async function publish(checkout: Checkout, branch: string, message: string | undefined): Promise<void> {
   const { api, projectId, scope } = checkout;
   try {
-    if (message) {
-      const { changes } = await api.invoke('git:status', projectId, scope);
-      const unstaged = changes.filter((change) => !change.staged && !isLeftOut(change)).map(({ path }) => path);
-      if (unstaged.length > 0) await api.invoke('git:stage', projectId, unstaged, scope);
-      await api.invoke('git:commit', projectId, message, scope);
-    }
+    if (message) await commitAll(checkout, message, branch);
     valueOf(await api.invoke('git:push', projectId, { setUpstream: true, remote: 'origin', branch }, scope));
   } catch (error) {
     throw new Error(failureSentence(error), { cause: error });
