@@ -131,7 +131,7 @@ function Run({
               firstLine(answer),
             ]
               .filter(Boolean)
-              .join('. ') || 'Ended without an answer'));
+              .join('. ') || (run.status === 'created' ? 'Has not begun' : 'Ended without an answer')));
   const words = namesTask && task ? `${task}: ${state}` : state;
   const answered = unwatched?.autoAnswered ?? 0;
   return (

@@ -11,7 +11,7 @@ export const tasks: Feature = {
       id: 'tasks',
       name: 'Processes',
       about: 'Programs that agents left running',
-      Panel: ({ thread }) => <TasksPanel threadId={thread.id} />,
+      Panel: ({ thread }) => <TasksPanel thread={thread} />,
     },
   ],
   commands: [

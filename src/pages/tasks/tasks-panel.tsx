@@ -6,6 +6,8 @@ import type {
   TaskManagerSnapshot,
   TaskManagerSurface,
 } from '../../lib/types/task-manager.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
 import { dropSecondClick } from '../ui/second-click.ts';
@@ -21,7 +23,7 @@ const PURPOSES: Readonly<Record<string, string>> = {
 };
 
 /** What runs beside the conversations: programs that agents started, the app's own helpers, and its pages. */
-export function TasksPanel({ threadId }: { threadId: string }) {
+export function TasksPanel({ thread: { id: threadId, settings } }: { thread: Thread }) {
   const { api, notices } = useWorkspace();
   const snapshot = useSnapshot();
   if (!snapshot)
@@ -44,7 +46,11 @@ export function TasksPanel({ threadId }: { threadId: string }) {
         {own.length ? (
           own.map((process) => <Process key={process.pid} process={process} where="" now={sampledAt} stop={stop} />)
         ) : (
-          <StateLine mark="todo">Nothing that this thread started runs now.</StateLine>
+          <StateLine mark="todo">
+            {isRemoteVantleId(settings?.vantleId)
+              ? 'What this thread starts runs on another machine, and is not listed here.'
+              : 'Nothing that this thread started runs now.'}
+          </StateLine>
         )}
       </Group>
       {others.length > 0 && (

@@ -22,10 +22,11 @@ export function RunsOn({
   useEffect(() => {
     void vantles.load();
   }, [vantles]);
-  const known = registry?.vantles ?? [];
+  if (!registry) return null;
+  const known = registry.vantles;
   const { vantleId = LOCAL_VANTLE_ID, vantlePath } = execution ?? {};
   const choices = known.map(({ id, name, kind }) => ({ value: id, label: kind === 'local' ? 'This computer' : name }));
-  const isGone = isRemoteVantleId(vantleId) && registry !== null && !known.some(({ id }) => id === vantleId);
+  const isGone = isRemoteVantleId(vantleId) && !known.some(({ id }) => id === vantleId);
   if (choices.length < 2 && !isGone) return <span className="fact">This computer</span>;
   return (
     <>
