@@ -336,6 +336,21 @@ test('a sync asks before it rebases commits that are pushed', async () => {
   expect(synced).toEqual(['merge', 'rebase']);
 });
 
+test.each([
+  [2, 'Rebase 2 commits that are pushed?'],
+  [0, undefined],
+  [new Error('Git took too long.'), 'Rebase commits that may be pushed?'],
+])('a rebase with %s pushed commits asks: %s', async (pushed, question) => {
+  const invoke = async () => {
+    if (pushed instanceof Error) throw pushed;
+    return pushed;
+  };
+  const asked = new Store<Asked | null>(null);
+  const { remote } = new Checkout({ api: { invoke }, asked } as unknown as Workspace, { projectId: 'p' });
+  expect(await remote.asksToRewrite('main', () => undefined)).toBe(question !== undefined);
+  expect(asked.get()?.title).toBe(question);
+});
+
 test('a merge with conflicts is told of until a later look finds none', async () => {
   const status = { branch: 'main', clean: true, changes: [], conflicted: [] };
   const looked = Promise.withResolvers<void>();

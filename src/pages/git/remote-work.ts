@@ -131,9 +131,11 @@ export class RemoteWork {
   /** Before this branch is rebased onto another one. Answers whether it had to ask. */
   async asksToRewrite(onto: string, rebase: () => unknown): Promise<boolean> {
     const { api, projectId, scope } = this.#checkout;
-    const pushed = await api.invoke('git:pushedBeyond', projectId, onto, scope).catch(() => 0);
-    if (pushed > 0) this.#askToRewrite(`${count(pushed, 'commit')} that ${pushed === 1 ? 'is' : 'are'} pushed`, rebase);
-    return pushed > 0;
+    const pushed = await api.invoke('git:pushedBeyond', projectId, onto, scope).catch(() => undefined);
+    if (pushed !== undefined && pushed <= 0) return false;
+    const commits = pushed ? `${count(pushed, 'commit')} that ${pushed === 1 ? 'is' : 'are'}` : 'commits that may be';
+    this.#askToRewrite(`${commits} pushed`, rebase);
+    return true;
   }
 
   #askToRewrite(commits: string, rebase: () => unknown): void {
