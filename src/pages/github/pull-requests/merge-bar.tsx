@@ -209,7 +209,8 @@ function ReviewDialog({ repository, bundle: { detail }, onClose }: DialogProps) 
   const [verdict, setVerdict] = useState<ReviewEvent>('COMMENT');
   const submit = async () => {
     const { api, args } = repository;
-    const now = verdict === 'APPROVE' && (await api.invoke('pr:detail', ...args, detail.number));
+    const now = verdict === 'APPROVE' ? await api.invoke('pr:detail', ...args, detail.number) : undefined;
+    if (now === null) throw new Error('GitHub could not be read, so nothing was sent. Try again.');
     if (now && now.headSha !== seenHead) {
       tellOfCommits();
       repository.refresh();
