@@ -40,7 +40,7 @@ export function ScheduleDialog({ assistant, onClose }: { assistant: Assistant; o
   const assistants = assistantsOf(useWorkspace());
   const { schedule, scheduleName = '' } = assistant;
   const [cadence, setCadence] = useState<Cadence>(
-    assistantIsScheduled(assistant) && schedule ? schedule.cadence : 'never',
+    assistantIsScheduled(assistant) && schedule ? cadenceOf(schedule) : 'never',
   );
   const [times, setTimes] = useState<readonly string[]>(schedule?.times.length ? schedule.times : ['08:00']);
   const [days, setDays] = useState<readonly number[]>(schedule?.weekdays ?? [1]);
@@ -59,7 +59,7 @@ export function ScheduleDialog({ assistant, onClose }: { assistant: Assistant; o
           ...(cadence === 'once' && { onceAt: new Date(onceAt).getTime() }),
         };
   const now = useNow(60_000);
-  // A stored schedule without days runs on every day.
+  // It would run on every day.
   const lacksDays = cadence === 'weekly' && days.length === 0;
   const first = lacksDays ? undefined : nextRunAt(next, now);
   const isReady = cadence === 'never' || first !== undefined;
@@ -134,6 +134,10 @@ export function ScheduleDialog({ assistant, onClose }: { assistant: Assistant; o
     </FormDialog>
   );
 }
+
+/** A stored schedule without days runs on every day. */
+const cadenceOf = ({ cadence, weekdays = [] }: AssistantSchedule): Cadence =>
+  cadence === 'weekly' && weekdays.length === 0 ? 'daily' : cadence;
 
 function tomorrowMorning(): number {
   const now = new Date();
