@@ -26,7 +26,12 @@ export function AccountDialog() {
     account.dialog.set('accounts');
   };
   return (
-    <Dialog.Root open onOpenChange={(open) => open || account.dialog.set(null)}>
+    <Dialog.Root
+      open
+      onOpenChange={(open) => open || account.dialog.set(null)}
+      // Whoever comes back from GitHub clicks anywhere in the window, and the approval would find nobody.
+      disablePointerDismissal={isSigningIn}
+    >
       <Dialog.Portal>
         <Dialog.Backdrop className="backdrop" />
         <Dialog.Popup className="dialog form-dialog">
