@@ -1287,6 +1287,14 @@ describe('what a file of the project has a program do outside of it is asked for
     });
     expect(verdict.approved).toBe(!isOutside);
   });
+
+  it('also if it takes up itself, or has one rule, again and again', () => {
+    writeFileSync(
+      join(project, 'again.mk'),
+      `${'include again*\n'.repeat(9_000)}${'a: b\n'.repeat(9_000)}b:\n\t${away}\n`,
+    );
+    expect(isAsked('make -f again.mk a')).toBe(true);
+  });
 });
 
 describe('a script that the agent has just written is asked for when it takes away what nothing brings back', () => {

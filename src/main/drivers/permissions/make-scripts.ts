@@ -20,7 +20,7 @@ const ALIAS = /^alias[ \t]+([\w-]+)[ \t]*:=(.*)$/gm;
 const PARAMETERS = /^([\w-]+)(?:[ \t]+[+*$]?[\w-]+(?:=(?:"[^"\n]*"|'[^'\n]*'|[^\s:"']+))?)+[ \t]*:(?!=)/gm;
 
 interface Rule {
-  needs: readonly string[];
+  needs: Set<string>;
   recipe: string;
 }
 
@@ -42,13 +42,17 @@ export function makeScripts([program = '', ...words]: readonly string[], folder:
     .map((name) => files.read(resolvePath(at, name)))
     .find(Boolean);
   if (!found) return [];
+  const included = new Set<string>();
   const text = (isJust ? asMakefile(found) : found)
-    .replace(/^[-s]?include[ \t]+(.+)$/gm, (_, included: string) =>
-      included
+    .replace(/^[-s]?include[ \t]+(.+)$/gm, (_, names: string) =>
+      names
         .replace(/^\$\(wildcard\s+(.*)\)$/, '$1')
         .trim()
         .split(/\s+/)
         .flatMap((name) => filesLike(resolvePath(at, name), files))
+        // With patterns, a few lines could name all files again and again.
+        .filter((path) => !included.has(path) && included.add(path))
+        .map((path) => files.read(path) ?? '')
         .join('\n'),
     )
     .replace(/\\\n/g, ' ')
@@ -74,11 +78,10 @@ export function makeScripts([program = '', ...words]: readonly string[], folder:
     /^([^\s#:=][^:=\n]*)::?(?!=)([^\n;#]*)(?:#.*|;(.*))?((?:\n(?:\t.*|[ \t]*(?:#.*)?)(?=\n|$))*)/gm,
   ))
     for (const target of targets.split(/\s+/).filter(Boolean)) {
-      const known = rules.get(target);
-      rules.set(target, {
-        needs: [...(known?.needs ?? []), ...needs.split(/\s+/).filter(Boolean)],
-        recipe: `${known?.recipe ?? ''}\n${inline}${further}`,
-      });
+      const rule = rules.get(target) ?? { needs: new Set(), recipe: '' };
+      for (const need of needs.split(/\s+/).filter(Boolean)) rule.needs.add(need);
+      rule.recipe += `\n${inline}${further}`;
+      rules.set(target, rule);
     }
   // A number says how many run at once.
   const goals = words.filter((word, index) => !/^-|=|^\d+$/.test(word) && !VALUED.test(words[index - 1] ?? ''));
@@ -94,8 +97,8 @@ export function makeScripts([program = '', ...words]: readonly string[], folder:
   // A file that needs nothing is made only once, as a tool that is fetched.
   const isMade = (target: string): boolean =>
     !isForced &&
-    ruleOf(target)?.needs.length === 0 &&
-    rules.get('.PHONY')?.needs.includes(target) !== true &&
+    ruleOf(target)?.needs.size === 0 &&
+    rules.get('.PHONY')?.needs.has(target) !== true &&
     files.realPath(resolvePath(at, target)) !== undefined;
   const reached = new Set(goals.length > 0 ? goals : [first ?? '']);
   for (const target of reached) for (const need of ruleOf(target)?.needs ?? []) reached.add(need);
@@ -117,12 +120,12 @@ export function makeScripts([program = '', ...words]: readonly string[], folder:
   );
 }
 
-/** The texts of all files that a name with `*` may mean. */
+/** All files that a name with `*` may mean. */
 const filesLike = (path: string, files: PolicyFiles): string[] =>
   files
     .list(parentPath(path))
     .filter(globMatcher(basename(path)))
-    .map((name) => files.read(resolvePath(parentPath(path), name)) ?? '');
+    .map((name) => resolvePath(parentPath(path), name));
 
 /** The first recipe is that of a bare `just`, so other names of recipes come last. */
 const asMakefile = (justfile: string): string =>
