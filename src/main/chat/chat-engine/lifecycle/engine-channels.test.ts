@@ -93,6 +93,7 @@ test('a turn that failed is not over because it could not be tried again', async
     answer('Done.')(turn);
   });
   await Promise.all([call('retry', TEST_PROJECT, 't'), call('retry', TEST_PROJECT, 't')]);
+  await call('retry', TEST_PROJECT, 't');
   expect([driver.prompts.length, driver.steers], 'pressed twice').toEqual([2, []]);
 });
 

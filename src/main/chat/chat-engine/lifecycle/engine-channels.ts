@@ -12,6 +12,7 @@ import {
   validateEntityId,
 } from '../../../../lib/validation.ts';
 import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
+import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import { agentRecord } from '../../../drivers/agent-records.ts';
 import type { TrustedIpcMain } from '../../../ipc/trusted-ipc-main.ts';
 import { optional, threadIds } from '../../../ipc/validation/fields.ts';
@@ -156,6 +157,9 @@ export class ChatEngineChannels extends EngineUnit {
     const { host } = this;
     const thread = await host.threadManager.getThread(projectId, threadId);
     if (!thread?.settings) throw new Error(`Thread settings are unavailable: ${threadId}`);
+    // Another window may have asked a moment ago.
+    const { state } = host.sessionStatuses.get(thread.sessionId ?? '') ?? {};
+    if (isThreadBusyStatus(thread.status) && state === 'working') return;
     await dismissSessionError(host, projectId, threadId);
     await host.threadManager.noteTries(projectId, threadId);
     const { statusAt } = host.threadManager.findThread(threadId) ?? {};
