@@ -258,7 +258,10 @@ test('an agent that is asked for a specification again has its next version writ
     turn.fail('The agent broke off');
     turn.idle();
   };
-  driver.play(ask('All of it', breakOff), ask('Only the totals', () => host.abort(P, T)));
+  driver.play(
+    ask('All of it', breakOff),
+    ask('Only the totals', () => host.abort(P, T)),
+  );
   await say('Specify the export');
   await reaches('failed');
   await say('Only its totals');
