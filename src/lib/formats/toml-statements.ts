@@ -58,6 +58,12 @@ export function parseTomlStringArray(value: string): string[] {
   return value.startsWith('[') ? (value.match(new RegExp(STRING, 'g')) ?? []).map(unquoteToml) : [];
 }
 
+/** The texts of an inline table. */
+export function parseTomlStringTable(value: string): Record<string, string> {
+  const pairs = value.startsWith('{') ? value.matchAll(new RegExp(`(${KEY_PIECE})\\s*=\\s*(${STRING})`, 'g')) : [];
+  return Object.fromEntries(Array.from(pairs, ([, key = '', text = '']) => [unquoteToml(key), unquoteToml(text)]));
+}
+
 function keyPath(key: string): string[] {
   return (key.match(new RegExp(KEY_PIECE, 'g')) ?? []).map(unquoteToml);
 }

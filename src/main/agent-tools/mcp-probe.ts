@@ -84,6 +84,7 @@ async function connectionRequest(deps: McpProbeDependencies, target: McpProbeTar
 /** Some harnesses fill in what a configuration takes from the environment. */
 const VARIABLES: Partial<Record<McpFileFormat, RegExp>> = {
   claude: /\$\{(\w+)(?::-([^}]*))?\}/g,
+  'codex-toml': /\{env:(\w+)\}()/g,
   opencode: /\{env:(\w+)\}()/g,
 };
 

@@ -115,12 +115,13 @@ const REMOTE: McpServerContent = { transport: 'http', url: 'https://new.test', e
 
 test('a server of Codex is changed key by key, and goes with its sub-tables', () => {
   const files = { format: 'codex-toml', serverName: 'files' } as const;
+  const environment = { KEY: '[mcp_servers.fake]' };
   expect(parseMcpFileEntries('codex-toml', TOML.replaceAll('\n', '\r\n'))).toEqual([
-    { name: 'files', transport: 'stdio', command: 'npx', args: ['-y', 'a]#b'], enabled: true },
+    { name: 'files', transport: 'stdio', command: 'npx', args: ['-y', 'a]#b'], environment, enabled: true },
     { name: 'docs.site', transport: 'http', url: 'https://docs.test/mcp', enabled: false },
   ]);
   const changed = rewriteMcpEntry(files, TOML, LOCAL) ?? '';
-  expect(parseMcpFileEntries('codex-toml', changed)[0]).toEqual({ name: 'files', ...LOCAL });
+  expect(parseMcpFileEntries('codex-toml', changed)[0]).toEqual({ name: 'files', ...LOCAL, environment });
   expect(changed).toContain(`# the folders\n${TOML.slice(TOML.indexOf('cwd'))}`);
   expect(rewriteMcpEntry(files, TOML, REMOTE)).not.toMatch(/cwd|KEY|\.env|command/);
   expect(removeMcpEntry(files, TOML)).toBe(`model = "m" # mine\n\n${DOCS}`);
@@ -128,6 +129,11 @@ test('a server of Codex is changed key by key, and goes with its sub-tables', ()
   expect(rewriteMcpEntry({ ...files, serverName: 'fake' }, TOML, LOCAL)).toBeNull();
   const escaped = `[mcp_servers.s]\ncommand = "caf\\u00e9face \\U0001F600 \\UFFFFFFFF"`;
   expect(parseMcpFileEntries('codex-toml', escaped)[0]?.command).toBe('caféface 😀 \\UFFFFFFFF');
+  const keys = `[mcp_servers.s]\nurl = "u"\nhttp_headers = { "X-Team" = "a, b = 'c'", X = 'd' }\nbearer_token_env_var = "KEY"`;
+  expect(parseMcpFileEntries('codex-toml', keys)[0]?.headers).toEqual({
+    ...{ 'X-Team': "a, b = 'c'", X: 'd' },
+    Authorization: 'Bearer {env:KEY}',
+  });
 });
 
 test.each<[McpFileFormat, object, McpServerContent, object]>([

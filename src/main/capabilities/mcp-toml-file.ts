@@ -2,6 +2,7 @@ import { tomlValue } from '../../lib/formats/toml-value.ts';
 import type { McpServerContent, McpServerEntry } from '../../lib/types/tools/capability.ts';
 import {
   parseTomlStringArray,
+  parseTomlStringTable,
   tomlStatements,
   unquoteToml,
   type TomlStatement,
@@ -16,14 +17,20 @@ const REMOTE_KEYS = ['bearer_token_env_var', 'http_headers', 'env_http_headers',
 export function parseTomlMcpServers(raw: string): McpServerEntry[] {
   const servers = new Map<string, McpServerEntry>();
   for (const { table, key, value } of tomlStatements(lineFeeds(raw))) {
-    const [root, name] = table;
-    if (root !== SERVERS || name === undefined || table.length > 2) continue;
+    const [root, name, ...part] = table;
+    if (root !== SERVERS || name === undefined) continue;
     const server = servers.get(name) ?? { name, transport: 'stdio', enabled: true };
     servers.set(name, server);
-    const field = key?.join('.');
+    if (!key) continue;
+    const [field, entry] = [...part, ...key];
+    const texts = entry === undefined ? parseTomlStringTable(value) : { [entry]: unquoteToml(value) };
     if (field === 'command') server.command = unquoteToml(value);
     if (field === 'args') server.args = parseTomlStringArray(value);
+    if (field === 'env') server.environment = { ...server.environment, ...texts };
     if (field === 'url') Object.assign(server, { transport: 'http', url: unquoteToml(value) });
+    if (field === 'http_headers') server.headers = { ...server.headers, ...texts };
+    if (field === 'bearer_token_env_var')
+      server.headers = { ...server.headers, Authorization: `Bearer {env:${unquoteToml(value)}}` };
     if (field === 'enabled') server.enabled = value === 'true';
   }
   return [...servers.values()].filter(({ command, url }) => command || url);
