@@ -105,6 +105,9 @@ export class EligibleUtilities {
 
   /** So that the agent reports the user's change, not a broken app. Undefined when the registry cannot say. */
   async unreachableUtilityReason(utilityId: string): Promise<string | undefined> {
+    // It is no entry of the registry.
+    if (utilityId === APP_CUA_DRIVER_UTILITY_ID)
+      return 'Computer use is switched off in Utilities, or its driver is not ready.';
     const utility = await this.#registry.get(utilityId);
     if (!utility) return `\`${utilityId}\` is no longer installed.`;
     if (utility.enabled) return undefined;

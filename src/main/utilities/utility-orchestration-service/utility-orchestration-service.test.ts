@@ -253,6 +253,7 @@ test('a utility that is switched off is refused at once, even when an older read
   slow.resolve();
   await older;
   expect(await use(echo, 'say')).toEqual(refusal(/was switched off in Utilities/));
+  expect(await use('tdl:cua-driver', 'click')).toEqual(refusal(/^Computer use is switched off in Utilities, or/));
   await expect.poll(() => servers().filter(processExists)).toEqual([]);
 });
 

@@ -257,7 +257,7 @@ export class UtilityOrchestrationService {
           .refreshEligible(turn, { force: true })
           .then(async () => {
             const reason = await this.#eligibility.unreachableUtilityReason(utilityId);
-            if (reason) turn.clients.stopConnecting(utilityId, reason);
+            if (reason && !turn.eligible.has(utilityId)) turn.clients.stopConnecting(utilityId, reason);
           })
           .catch((error: unknown) =>
             this.#log.dev('Eligible utilities could not be re-read after a registry change:', error),
