@@ -388,6 +388,27 @@ test('new words go along with a file that gets the name of one that is gone', as
   expect([...disk]).toEqual([['old.md', 'New. Newer.']]);
 });
 
+test('new words of a file that is gone stay when another with new words gets its name', async () => {
+  const disk = new Map([
+    ['new.md', 'New.'],
+    ['old.md', 'Old.'],
+  ]);
+  const { files, start, write } = openFolder(disk);
+  await write('new.md', 'New. Newer.');
+  await write('old.md', 'Old. Older.');
+  disk.clear();
+  disk.set('old.md', 'New.');
+  files.moved('new.md', 'old.md');
+  const after = start();
+  await after.recovered;
+  for (const each of [files, after]) expect(each.unsaved().toSorted()).toEqual(['old (not saved).md', 'old.md']);
+  await files.saveAll();
+  expect([...disk]).toEqual([
+    ['old.md', 'New. Newer.'],
+    ['old (not saved).md', 'Old. Older.'],
+  ]);
+});
+
 test('a text that is given up while its file is looked for is not unsaved again', async () => {
   const disk = new Map([['1.md', chapter('1.md')]]);
   const { files, write, looked } = openFolder(disk);

@@ -10,6 +10,7 @@ import { Patience } from '../state/patience.ts';
 import { Store } from '../state/store.ts';
 import type { FileDisk } from './file-disk.ts';
 import { isAnotherText, joinTexts, UNKNOWN } from './joined-texts.ts';
+import { lastOf, nameWithoutEnding } from './path-names.ts';
 import type { UnsavedTexts } from './unsaved-texts.ts';
 
 /** Of a file that grows while it is saved. */
@@ -261,6 +262,9 @@ export class EditedFiles {
   /** What stood under an old name, or in a folder of that name, goes on under the new one. */
   moved(from: string, to: string): void {
     const now = (path: string) => (isWithinDirectory(from, path) ? to + path.slice(from.length) : path);
+    const unsaved = this.unsaved();
+    const taken = new Set(unsaved.flatMap((path) => (now(path) === path ? [] : now(path))));
+    for (const path of unsaved) if (now(path) === path && taken.has(path)) this.#setAside(path);
     for (const path of this.unsaved()) this.#unsaved.move(path, now(path));
     this.all.update((all) => {
       const next = new Map<string, EditedFile>();
@@ -269,6 +273,17 @@ export class EditedFiles {
       return next;
     });
     this.shown.update((shown) => shown && now(shown));
+  }
+
+  /** Another unsaved text gets the name of one whose file is gone. */
+  #setAside(path: string): void {
+    const ending = lastOf(path).slice(nameWithoutEnding(lastOf(path)).length);
+    let aside = path;
+    while (this.all.get().has(aside)) aside = `${aside.slice(0, aside.length - ending.length)} (not saved)${ending}`;
+    this.#editors.delete(path);
+    this.#unsaved.move(path, aside);
+    this.all.update((all) => new Map(Array.from(all, ([each, file]) => [each === path ? aside : each, file])));
+    this.shown.update((shown) => (shown === path ? aside : shown));
   }
 
   /**
