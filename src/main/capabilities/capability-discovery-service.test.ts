@@ -131,7 +131,8 @@ test('a server of Codex is changed key by key, and goes with its sub-tables', ()
   expect(parseMcpFileEntries('codex-toml', escaped)[0]?.command).toBe('caféface 😀 \\UFFFFFFFF');
   const keys = `[mcp_servers.s]\nurl = "u"\nhttp_headers = { "X-Team" = "a, b = 'c'", X = 'd' }\nbearer_token_env_var = "KEY"`;
   expect(parseMcpFileEntries('codex-toml', keys)[0]?.headers).toEqual({
-    ...{ 'X-Team': "a, b = 'c'", X: 'd' },
+    'X-Team': "a, b = 'c'",
+    X: 'd',
     Authorization: 'Bearer {env:KEY}',
   });
 });
