@@ -106,11 +106,11 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     return true;
   }
 
-  /** Whoever had begun to write has told it. */
+  /** Whoever had begun to write has told it, and what the end of the app cut short goes on after the next start. */
   async #tellFailure(projectId: string, threadId: string, error: string): Promise<void> {
-    const { threadManager, engineeringLifecycle: lifecycle, log } = this.#host;
+    const { threadManager, engineeringLifecycle: lifecycle, log, state } = this.#host;
     log.dev('A document that an agent asked for was not written', { threadId, error });
-    if (threadManager.findThread(threadId)?.status !== 'planning') return;
+    if (state.isClosing || threadManager.findThread(threadId)?.status !== 'planning') return;
     lifecycle.fail(projectId, threadId, error);
     await threadManager.setStatus(projectId, threadId, 'failed', { read: false, error });
   }

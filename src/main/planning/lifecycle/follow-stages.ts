@@ -20,7 +20,7 @@ export function followStages(
   { prds, assignmentPartners }: Pick<Planning, 'prds' | 'assignmentPartners'>,
   { brainstorm, prd, spec, achievement }: Writers,
 ): void {
-  const { engineeringLifecycle: lifecycle, threadManager, log } = host;
+  const { engineeringLifecycle: lifecycle, threadManager, log, state } = host;
 
   const begin = async (projectId: string, threadId: string, stage: EngineeringLifecycleStage): Promise<unknown> => {
     const thread = await threadManager.getThread(projectId, threadId);
@@ -51,7 +51,8 @@ export function followStages(
   lifecycle.stageWaits.add((projectId, threadId, stage) =>
     begin(projectId, threadId, stage).catch((error: unknown) => {
       log.error('An engineering stage could not begin', { threadId, stage, error: errorText(error) });
-      lifecycle.fail(projectId, threadId, errorText(error));
+      // What the end of the app cut short goes on after the next start.
+      if (!state.isClosing) lifecycle.fail(projectId, threadId, errorText(error));
     }),
   );
 }

@@ -236,24 +236,26 @@ test('a run that comes to a specification from before has it reviewed, or its ne
   await reaches('spec');
 });
 
-test('an agent that is asked for a specification again has its next version written, unless its turn is stopped', async () => {
-  const { chat, host, driver, files, specs, brainstorms, unit, reaches, say } = await start();
-  await using _chat = chat;
-  const artifacts = new EngineeringArtifacts(
-    host,
-    { files, specs, brainstorms, prds: none } as never,
-    { spec: unit } as never,
-  );
+/** Without stages, an agent's own turn can ask for the specification. */
+function askedByAgents({ host, files, specs, brainstorms, unit }: Awaited<ReturnType<typeof start>>) {
+  const services = { files, specs, brainstorms, prds: none };
+  const artifacts = new EngineeringArtifacts(host, services as never, { spec: unit } as never);
   host.state.documentTurnKinds.push(artifacts);
   host.engineeringLifecycle.cancel(P, T);
-  const ask =
-    (instructions: string, then: TurnScript): TurnScript =>
+  return (instructions: string, then: TurnScript): TurnScript =>
     async (turn) => {
       turn.accept();
       const context = { projectId: P, threadId: T, sessionId: turn.sessionId };
       await artifacts.create('spec', { instructions }, context as never);
       await then(turn);
     };
+}
+
+test('an agent that is asked for a specification again has its next version written, unless its turn is stopped', async () => {
+  const started = await start();
+  const { chat, host, driver, specs, brainstorms, reaches, say } = started;
+  await using _chat = chat;
+  const ask = askedByAgents(started);
   const breakOff: TurnScript = (turn) => {
     turn.fail('The agent broke off');
     turn.idle();
@@ -371,6 +373,31 @@ test('nobody writes on for a deleted thread, and the end of the app is no failur
   await expect(host.storage.read(`projects/${P}/threads/other/initial-spec.json`)).resolves.toMatchObject({
     state: 'generating',
   });
+});
+
+test.each(['its agent', 'a run'])('the end of the app is no failure of a specification that %s wants', async (by) => {
+  const started = await start();
+  const { chat, host, driver, unit, thread, reaches, say } = started;
+  await using _chat = chat;
+  const hangs = vi.fn<() => void>();
+  const isAgent = by === 'its agent';
+  const talk = answer('It is being written.');
+  driver.play(isAgent ? askedByAgents(started)('All of it', talk) : talk, hangs);
+  await say('Specify the export');
+  if (!isAgent) {
+    await reaches('completed');
+    followStages(host, {} as never, { spec: unit } as never);
+    void host.engineeringLifecycle.stageWaits.run(P, T, 'spec');
+  }
+  await soon(() => expect(hangs).toHaveBeenCalled());
+  const told = vi.spyOn(host.log, isAgent ? 'dev' : 'error');
+  await disposeEngine(host);
+  const failure = expect.stringMatching(/was not written|could not begin/);
+  await soon(() => expect(told).toHaveBeenCalledWith(failure, expect.anything()));
+  // The next start goes on with it.
+  expect(await thread()).toMatchObject({ status: 'planning' });
+  expect(host.engineeringLifecycle.get(P, T)).toMatchObject({ activeStage: 'spec' });
+  expect(host.engineeringLifecycle.get(P, T)).not.toHaveProperty('humanGate');
 });
 
 test('a specification that the end of the app cut short is written after the next start, but not for ever', async () => {
