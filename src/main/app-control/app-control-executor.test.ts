@@ -100,6 +100,12 @@ test.each<[PermissionLevel, UnknownRecord, string]>([
     { channel: 'thread:updateSettings', args: ['p', 'own', { fileSystemMode: true }] },
     'File System mode',
   ],
+  ['auto_review', { channel: 'thread:create', args: [{ settings: { vantlePath: '/' } }] }, 'folder on another machine'],
+  [
+    'auto_review',
+    { channel: 'thread:updateSettings', args: ['p', 'reviewed', { vantlePath: '/' }] },
+    'another machine',
+  ],
   ['auto_review', { channel: 'agent:steerPrompt', args: ['p', ' free', 'rm -rf'] }, 'cannot steer'],
   ['auto_review', { channel: 'agent:sendPrompt', args: ['p', 'reviewed', {}, '@tdl-utility'] }, 'Only the user'],
 ])('at %s, %j never reaches the page', async (level, input, refusal) => {

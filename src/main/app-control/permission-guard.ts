@@ -17,11 +17,18 @@ export async function assertKeepsPermissionLevel(
   const isHigher = (level: unknown) => isHigherLevel(level, permissionLevel);
   const named = valuesOf('permissionLevel', args);
   if (named.some(isHigher)) throw new Error('An agent cannot raise a permission level above that of its own turn.');
-  if (!WORK_CHANNELS.includes(channel)) return;
+  // Agents may write in the folder that a thread has on another machine.
+  const folders = isUnrestrictedLevel(permissionLevel) ? [] : valuesOf('vantlePath', args).filter(Boolean);
+  const assertFolder = (current?: string) => {
+    if (folders.some((folder) => folder !== current))
+      throw new Error('Only the user can choose a folder on another machine.');
+  };
+  if (!WORK_CHANNELS.includes(channel)) return assertFolder();
 
   // Ids are read as the handlers read them, so that no other spelling reaches a thread unchecked.
   const [project = '', target = ''] = args.map((value) => (typeof value === 'string' ? value.trim() : ''));
   const settings = (await getThread(project, target))?.settings;
+  assertFolder(settings?.vantlePath);
   const current = settings?.permissionLevel ?? 'auto_review';
   const replacesSettings = channel === 'thread:updateSettings' || channel === 'agent:sendPrompt';
   const next = named[0] ?? (replacesSettings ? 'auto_review' : current);
