@@ -15,7 +15,7 @@ import { vantlesOf } from './vantles.ts';
 /** Takes a machine from the list, after a look at what it leaves behind. */
 export function RemoveVantle({ vantle, onClose }: { vantle: PresentedVantleEntry; onClose: () => void }) {
   const workspace = useWorkspace();
-  const { api, folders, harnesses, keptTexts, threads } = workspace;
+  const { api, folders, harnesses, keptTexts } = workspace;
   const vantles = vantlesOf(workspace);
   const { id, name } = vantle;
   const rows = useStore(harnesses.rows);
@@ -37,10 +37,9 @@ export function RemoveVantle({ vantle, onClose }: { vantle: PresentedVantleEntry
     ...(hasGitKey ? ['GitHub'] : []),
   ];
   const deletes = signIns.length > 0 && !keeps;
-  const threadsThere = async () => {
-    await threads.whole();
-    return [...threads.all.get().values()].filter(({ settings }) => settings?.vantleId === id);
-  };
+  /** Of each project, the window holds only the latest threads. */
+  const threadsThere = async () =>
+    (await api.invoke('thread:listAll')).filter(({ settings }) => settings?.vantleId === id);
   /** Those of projects here, whose work may be nowhere else. */
   const guests = useAnswer(id, async () =>
     (await threadsThere()).filter(
