@@ -253,7 +253,7 @@ function askedByAgents({ host, files, specs, brainstorms, unit }: Awaited<Return
 
 test('an agent that is asked for a specification again has its next version written, unless its turn is stopped', async () => {
   const started = await start();
-  const { chat, host, driver, specs, brainstorms, reaches, say } = started;
+  const { chat, host, driver, specs, reaches, say } = started;
   await using _chat = chat;
   const ask = askedByAgents(started);
   const breakOff: TurnScript = (turn) => {
