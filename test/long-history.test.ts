@@ -88,7 +88,9 @@ test('after three years a thread has the undo of its first turn, and no list end
   await page.getByRole('combobox', { name: 'Go to a message' }).fill('Question 0:');
   await page.getByRole('option', { name: /Question 0:/ }).click();
 
-  await conversation.getByRole('button', { name: 'Undo this turn' }).first().click();
+  // The turns that were in view before it leave a moment later.
+  const first = conversation.getByRole('article').filter({ hasText: 'Question 0:' });
+  await first.getByRole('button', { name: 'Undo this turn' }).click();
   await page.getByRole('alertdialog', { name: 'Undo this turn?' }).getByRole('button', { name: 'Undo 1 file' }).click();
   await expect.poll(() => existsSync(join(folder, 'first.txt'))).toBe(false);
   await page.getByRole('combobox', { name: 'Turn' }).click();
