@@ -3,6 +3,7 @@ import { Exchange, Line } from './line.ts';
 
 test('what an extension asked before the bridge page was there is answered, too, and each call once, in their order', async () => {
   const line = new Line(() => undefined, true);
+  expect(() => line.call('panel.options', { path: () => 'It holds up no later one.' })).toThrow('could not be cloned');
   const early = line.call('menus.create', { id: 'early' });
   // It is gone before anybody listens.
   await new Promise((resolve) => setTimeout(resolve, 20));

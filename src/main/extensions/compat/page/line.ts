@@ -74,8 +74,9 @@ export class Line {
   ): Promise<ReturnType<BridgeCalls[Name]>> {
     const call = { from: this.id, number: (this.#last += 1), name, args };
     const settled = Promise.withResolvers<unknown>();
-    this.#waiting.set(call.number, { call, settled });
+    // What can't be sent, such as a function, has no answer that later calls could wait for.
     this.#send(call);
+    this.#waiting.set(call.number, { call, settled });
     return settled.promise as Promise<ReturnType<BridgeCalls[Name]>>;
   }
 
