@@ -25,7 +25,8 @@ function control(permissionLevel: PermissionLevel, openBrowser?: OpenBrowser, li
       },
       captureAppWindow: async () => ({ dataUrl: 'data:', width: 1, height: 1 }),
     },
-    getThread: async (_project, id) => ({ title: 'Retries', settings: { permissionLevel: levels[id] } }) as Thread,
+    getThread: async (_project, id) =>
+      ({ title: 'Retries', settings: { permissionLevel: levels[id], vantleId: 'a', vantlePath: '/srv' } }) as Thread,
     getProject: async () => ({ name: 'ledger-api' }),
     planUndo: async () => ({
       paths: ['a.ts', 'b.ts'],
@@ -104,6 +105,11 @@ test.each<[PermissionLevel, UnknownRecord, string]>([
   [
     'auto_review',
     { channel: 'thread:updateSettings', args: ['p', 'reviewed', { vantlePath: '/' }] },
+    'another machine',
+  ],
+  [
+    'auto_review',
+    { channel: 'thread:updateSettings', args: ['p', 'reviewed', { vantleId: 'b', vantlePath: '/srv' }] },
     'another machine',
   ],
   ['auto_review', { channel: 'agent:steerPrompt', args: ['p', ' free', 'rm -rf'] }, 'cannot steer'],

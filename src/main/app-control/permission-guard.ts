@@ -1,7 +1,8 @@
 import { presentationOf } from '../../lib/conversation/user-presentation.ts';
 import { isHigherLevel, isUnrestrictedLevel } from '../../lib/permission-level.ts';
-import type { Thread } from '../../lib/types/thread.ts';
+import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
+import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { WORK_CHANNELS } from './agent-channels.ts';
 import type { AppControlContext } from './app-control-executor.ts';
 
@@ -19,8 +20,10 @@ export async function assertKeepsPermissionLevel(
   if (named.some(isHigher)) throw new Error('An agent cannot raise a permission level above that of its own turn.');
   // Agents may write in the folder that a thread has on another machine.
   const folders = isUnrestrictedLevel(permissionLevel) ? [] : valuesOf('vantlePath', args).filter(Boolean);
-  const assertFolder = (current?: string) => {
-    if (folders.some((folder) => folder !== current))
+  const assertFolder = ({ vantleId, vantlePath }: ThreadSettings = {}) => {
+    // Another machine may have a folder of the same name.
+    const isElsewhere = valuesOf('vantleId', args).some((id) => isRemoteVantleId(id) && id !== vantleId);
+    if (folders.some((folder) => isElsewhere || folder !== vantlePath))
       throw new Error('Only the user can choose a folder on another machine.');
   };
   if (!WORK_CHANNELS.includes(channel)) return assertFolder();
@@ -28,7 +31,7 @@ export async function assertKeepsPermissionLevel(
   // Ids are read as the handlers read them, so that no other spelling reaches a thread unchecked.
   const [project = '', target = ''] = args.map((value) => (typeof value === 'string' ? value.trim() : ''));
   const settings = (await getThread(project, target))?.settings;
-  assertFolder(settings?.vantlePath);
+  assertFolder(settings);
   const current = settings?.permissionLevel ?? 'auto_review';
   const replacesSettings = channel === 'thread:updateSettings' || channel === 'agent:sendPrompt';
   const next = named[0] ?? (replacesSettings ? 'auto_review' : current);
