@@ -1,9 +1,9 @@
 import { isOrvoConversation } from '../../../lib/assistants/orvo.ts';
 import { errorText } from '../../../lib/error-text.ts';
-import { isHigherLevel } from '../../../lib/permission-level.ts';
+import { isHigherLevel, isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import type { Assistant } from '../../../lib/types/assistant.ts';
-import { ASSISTANT_SPACE_ID, type Thread } from '../../../lib/types/thread.ts';
+import { ASSISTANT_SPACE_ID, type Thread, type ThreadSettings } from '../../../lib/types/thread.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { isOrchestrationChildThread } from '../../../lib/workspace/thread-roles.ts';
 import type { ToolContext } from '../../utilities/utility-orchestration-service/gateway-executors.ts';
@@ -12,10 +12,12 @@ import { teammateAuthor } from '../orvo/teammate-lines.ts';
 import { givenText, type OrchestrationServices, requiredText, vantleNamed } from './orchestration-services.ts';
 import { requireNamedThread } from './orchestration-status.ts';
 import { changedModel, grantedLevel, namedVantle, newThreadModel } from './thread-choice.ts';
+import { approveAppTool } from '../../chat/chat-engine/cards/app-tool-approval.ts';
 import { createOrchestrationThread } from '../../chat/chat-engine/threads/chat-engine-threads-create.ts';
 
 const MAX_TITLE_LENGTH = 120;
 const MAX_SHOWN_PROMPT_LENGTH = 20_000;
+const MAX_SHOWN_PLACE_LENGTH = 300;
 const REPORTED = 'It works on its own, and its outcome is reported in this conversation. Do not wait or poll for it.';
 
 /** Opens a thread for work and starts it there. */
@@ -31,7 +33,7 @@ export async function dispatchThread(
   const caller = await chatEngine.threadManager.getThread(context.projectId, context.threadId);
   if (!caller) throw new Error('This conversation no longer exists.');
   const model = await newThreadModel(services, input, caller.settings, projectId);
-  const place = (await namedVantle(services, input)) ?? assistant?.execution ?? {};
+  const place = (await allowedPlace(services, input, context, caller.settings)) ?? assistant?.execution ?? {};
   const permissionLevel = grantedLevel(input, context.permissionLevel, place.vantleId);
   const title = cutText(givenText(input, 'title') ?? prompt.split('\n', 1)[0] ?? prompt, MAX_TITLE_LENGTH);
 
@@ -102,7 +104,7 @@ export async function continueThread(
   const level = current.permissionLevel ?? 'auto_review';
   assertMayInstruct(thread, level, context, prompt !== undefined, input['permissionLevel']);
 
-  const place = await namedVantle(services, input);
+  const place = await allowedPlace(services, input, context, caller.settings, current);
   const { vantleId: _vantle, vantlePath: _path, ...anywhere } = current;
   const settings = {
     ...(await changedModel(services, input, place ? { ...anywhere, ...place } : current, thread.projectId)),
@@ -114,6 +116,36 @@ export async function continueThread(
   if (prompt) await instruct(services, changed, prompt, caller);
   const { id: threadId, projectId, title } = thread;
   return { status: prompt ? 'continued' : 'changed', threadId, projectId, title, ...(prompt && { note: REPORTED }) };
+}
+
+/**
+ * What is named. Agents may write without asking in the folder that a thread has elsewhere, so at Auto Review the person is asked
+ * for one that is neither a project's nor that of one of these threads.
+ */
+async function allowedPlace(
+  services: OrchestrationServices,
+  input: UnknownRecord,
+  context: ToolContext,
+  ...threads: readonly (ThreadSettings | undefined)[]
+): Promise<Pick<ThreadSettings, 'vantleId' | 'vantlePath'> | undefined> {
+  const place = await namedVantle(services, input);
+  const { vantleId, vantlePath } = place ?? {};
+  const projects = services.projectManager
+    .listProjects()
+    .map(({ path, ...project }) => ({ ...project, vantlePath: path }));
+  const isOpen = [...projects, ...threads].some(
+    (each) => each?.vantleId === vantleId && each?.vantlePath === vantlePath,
+  );
+  if (!vantlePath || isOpen || isUnrestrictedLevel(context.permissionLevel)) return place;
+  const { name } = await vantleNamed(services.listVantles, vantleId);
+  const description = `${cutText(`The folder ${vantlePath} on ${name}`, MAX_SHOWN_PLACE_LENGTH, '…')} is given to a thread.`;
+  await approveAppTool(
+    services.chatEngine,
+    context,
+    { permission: 'orchestration', patterns: [], metadata: { tool: 'work in another folder', description } },
+    { approved: false, risk: 'critical', reason: 'Agents may then read and write there without asking.' },
+  );
+  return place;
 }
 
 function assertMayInstruct(

@@ -33,6 +33,7 @@ async function start(driver = new ScriptedDriver()) {
     ledger: new OrchestrationDispatchRepo(database),
     announceDispatched: (initiator) => void announced.push(initiator),
     owedReports: owed,
+    listVantles: async () => [{ id: 'far', name: 'Build server' }],
   });
   const addThread = (id: string, permissionLevel: PermissionLevel, input: Partial<CreateThreadInput> = {}) =>
     threadManager.createThread({
@@ -44,12 +45,17 @@ async function start(driver = new ScriptedDriver()) {
       ...input,
     });
   await addThread('caller', 'auto_review');
-  const call = (operation: Parameters<typeof run>[0], input: UnknownRecord, level: PermissionLevel = 'auto_review') =>
+  const call = (
+    operation: Parameters<typeof run>[0],
+    input: UnknownRecord,
+    level: PermissionLevel = 'auto_review',
+    sessionId = '',
+  ) =>
     run(operation, input, {
       projectId: TEST_PROJECT,
       threadId: 'caller',
       projectPath: '',
-      sessionId: '',
+      sessionId,
       harnessId: 'pi',
       permissionLevel: level,
     }) as Promise<UnknownRecord>;
@@ -292,6 +298,27 @@ test.each<[string, UnknownRecord, PermissionLevel, string]>([
     ...MODEL,
     permissionLevel: 'auto_review',
   });
+});
+
+test('at Auto Review, the person is asked before a thread gets a folder on another machine', async () => {
+  await using it = await start();
+  const { driver, engine } = it;
+  const input = { projectId: TEST_PROJECT, prompt: 'Tidy up', vantleId: 'far', vantlePath: '/' };
+  let outcome: unknown;
+  driver.play(async (turn) => {
+    turn.accept();
+    outcome = await it.call('dispatch', input, 'auto_review', turn.sessionId).catch(String);
+    turn.complete(turn.say('It stays as it is.'));
+    turn.idle();
+  });
+  await engine.sendPrompt(TEST_PROJECT, 'caller', { ...MODEL }, 'Tidy up there');
+  const cards = () => [...engine.state.pendingPermissions.values()].map(({ request }) => request);
+  await expect
+    .poll(cards)
+    .toMatchObject([{ metadata: { description: 'The folder / on Build server is given to a thread.' } }]);
+  await engine.units.permissions.replyPermission(TEST_PROJECT, cards()[0]?.id ?? '', 'reject');
+  await expect.poll(() => outcome).toContain('The user rejected this action.');
+  expect(await it.call('status', {})).toMatchObject({ count: 0 });
 });
 
 test('what a thread waits for is answered by who set it to work, within the rights of its turn', async () => {
