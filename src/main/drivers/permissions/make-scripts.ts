@@ -10,8 +10,9 @@ const MAKEFILES = ['GNUmakefile', 'makefile', 'Makefile'];
 const JUSTFILE = /^\.?justfile$/i;
 /** Their value is the next word. */
 const VALUED = /^(?:-[a-z]*[CfIoW]|--(?:directory|file|makefile|justfile|include-dir))$/;
-/** Nothing is run but what is needed to read the file. */
+/** Nothing is run but what is needed to read the file, and lines that ask for it or start another `make`. */
 const ONLY_SHOWS = /^(?:-[^CfIoWlO-]*n|--(?:just-print|dry-run|recon|show))$/;
+const RUNS_ANYWAY = /^\s*[@-]*\+|\bmake -n\b/;
 /** Lines that are no rule, whatever signs stand in them. Either side of a condition may hold. */
 const NO_RULE = /^(?:(?:ifn?(?:def|eq)|else|endif)\b|\$\((?:info|warning|error)\b).*$/gm;
 const DEFINITION = /^define[ \t]+(\w+).*\n([^]{0,4000}?)\nendef\b.*$/gm;
@@ -42,6 +43,11 @@ export function makeScripts([program = '', ...words]: readonly string[], folder:
     .map((name) => files.read(resolvePath(at, name)))
     .find(Boolean);
   if (!found) return [];
+  // A number says how many run at once.
+  const goals = words.filter((word, index) => !/^-|=|^\d+$/.test(word) && !VALUED.test(words[index - 1] ?? ''));
+  // Behind a recipe, `just` hands them on.
+  const options = isJust && goals[0] ? words.slice(0, words.indexOf(goals[0])) : words;
+  const onlyShows = options.some((word) => ONLY_SHOWS.test(word));
   const included = new Set<string>();
   const text = (isJust ? asMakefile(found) : found)
     .replace(/^[-s]?include[ \t]+(.+)$/gm, (_, names: string) =>
@@ -61,7 +67,7 @@ export function makeScripts([program = '', ...words]: readonly string[], folder:
     .replace(/^ {2,}(?=\S)/gm, '\t');
   const assignments = [...text.matchAll(/^(?:export\s+)?([\w.-]+)\s*[:?+]{0,2}=[ \t]*(.*)$/gm)];
   const values = [
-    ['MAKE', 'make'] as const,
+    ['MAKE', onlyShows ? 'make -n' : 'make'] as const,
     ['CURDIR', at] as const,
     ['RM', 'rm -f'] as const,
     ...assignments.map(([, name = '', value = '']) => [name, value.trim()] as const),
@@ -83,8 +89,6 @@ export function makeScripts([program = '', ...words]: readonly string[], folder:
       rule.recipe += `\n${inline}${further}`;
       rules.set(target, rule);
     }
-  // A number says how many run at once.
-  const goals = words.filter((word, index) => !/^-|=|^\d+$/.test(word) && !VALUED.test(words[index - 1] ?? ''));
   const first =
     assignments.findLast(([, name]) => name === '.DEFAULT_GOAL')?.[2]?.trim() ??
     [...rules.keys()].find((target) => !/^[.$]|%/.test(target));
@@ -106,15 +110,14 @@ export function makeScripts([program = '', ...words]: readonly string[], folder:
     ...Array.from(text.matchAll(/\$\(shell\s+((?:[^()\n]|\([^()\n]*\)){1,400})\)/g), ([, line = '']) => line),
     ...assignments.flatMap(([, name, value = '']) => (name === 'SHELL' ? value : [])),
   ];
-  // Behind a recipe, `just` hands them on.
-  const options = isJust && goals[0] ? words.slice(0, words.indexOf(goals[0])) : words;
-  const lines = (options.some((word) => ONLY_SHOWS.test(word)) ? [] : [...reached])
+  const lines = [...reached]
     .filter((target) => !isMade(target))
     .flatMap((target) => {
       const recipe = ruleOf(target)?.recipe.trim() ?? '';
       // Else each line runs in a shell of its own.
       return rules.has('.ONESHELL') || recipe.startsWith('#!') ? recipe : recipe.split('\n');
-    });
+    })
+    .filter((line) => !onlyShows || RUNS_ANYWAY.test(line));
   return [...atStart, ...lines].flatMap((line) =>
     line.trim() ? [{ text: line.trim().replace(/^[@+-]+/, ''), folder: at, whole: `${found}\n${text}` }] : [],
   );

@@ -198,7 +198,7 @@ function commandAmong(words: readonly string[]): string[] {
 }
 
 /** By program and option, as in `su -c ./a.sh`. With most others, as `wc -c ./a.sh`, it means something else. */
-const TAKES_COMMAND = /^(?:su|sg|script|-\w*c) -\w*c$| --(?:run|command|exec)$/;
+const TAKES_COMMAND = /^(?:su|sg|runuser|script|nix|-\w*c) -\w*c$| --(?:run|command|exec)$/;
 
 /** As in `concurrently "vite" "tsc -w"`, `node -e "…"`, `python3 - <<END` and `eval "$(cat a.txt)"`. */
 function textsIn({ words, folder, segment, later: [next] }: Step, { files, written }: FileReader): string[] {
