@@ -129,11 +129,12 @@ test('a server of Codex is changed key by key, and goes with its sub-tables', ()
   expect(rewriteMcpEntry({ ...files, serverName: 'fake' }, TOML, LOCAL)).toBeNull();
   const escaped = `[mcp_servers.s]\ncommand = "caf\\u00e9face \\U0001F600 \\UFFFFFFFF"`;
   expect(parseMcpFileEntries('codex-toml', escaped)[0]?.command).toBe('caféface 😀 \\UFFFFFFFF');
-  const keys = `[mcp_servers.s]\nurl = "u"\nhttp_headers = { "X-Team" = "a, b = 'c'", X = 'd' }\nbearer_token_env_var = "KEY"`;
+  const keys = `[mcp_servers.s]\nurl = "u"\nhttp_headers = { "X-Team" = "a, b = 'c'", X = 'd' }\nbearer_token_env_var = "KEY"\nenv_http_headers = { "X-Key" = "OTHER" }`;
   expect(parseMcpFileEntries('codex-toml', keys)[0]?.headers).toEqual({
     'X-Team': "a, b = 'c'",
     X: 'd',
     Authorization: 'Bearer {env:KEY}',
+    'X-Key': '{env:OTHER}',
   });
 });
 

@@ -29,6 +29,9 @@ export function parseTomlMcpServers(raw: string): McpServerEntry[] {
     if (field === 'env') server.environment = { ...server.environment, ...texts };
     if (field === 'url') Object.assign(server, { transport: 'http', url: unquoteToml(value) });
     if (field === 'http_headers') server.headers = { ...server.headers, ...texts };
+    if (field === 'env_http_headers')
+      for (const [header, variable] of Object.entries(texts))
+        server.headers = { ...server.headers, [header]: `{env:${variable}}` };
     if (field === 'bearer_token_env_var')
       server.headers = { ...server.headers, Authorization: `Bearer {env:${unquoteToml(value)}}` };
     if (field === 'enabled') server.enabled = value === 'true';
