@@ -30,6 +30,9 @@ export const findBar = [
   }),
 ];
 
+/** The editor takes them for plain ones: the 2 of m², ½ and ①, the o of nº. Whoever replaces a 2 means none of them. */
+const raisedIn = (text: string): string => text.replace(/[^\p{No}ªº™℠]+/gu, '');
+
 /** Finds words, and puts others there, as somebody typed them. */
 class WordQuery extends SearchQuery {
   readonly words: string;
@@ -39,7 +42,12 @@ class WordQuery extends SearchQuery {
     super(
       hasQuotationMarks(words)
         ? { search: patternOf(words), replace: replacement.replaceAll('$', '$$$$'), literal: true, regexp: true }
-        : { search: words, replace: replacement, literal: true },
+        : {
+            search: words,
+            replace: replacement,
+            literal: true,
+            test: (found) => raisedIn(found) === raisedIn(words),
+          },
     );
     this.words = words;
     this.replacement = replacement;
