@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  chownSync,
   lstatSync,
   mkdtempSync,
   readdirSync,
@@ -36,6 +37,24 @@ test('keeps permissions and links, and leaves nothing beside the file', async ()
   expect(statSync(join(folder, 'secret')).mode & 0o777).toBe(0o600);
   expect(readdirSync(folder).toSorted()).toEqual(['alias', 'run.sh', 'secret']);
 });
+
+test.runIf(process.getuid?.() === 0)(
+  'root, too, leaves a file to its owner and group, and keeps a secret',
+  async () => {
+    const path = join(folder, 'page.html');
+    const ownerAfter = async (write: () => Promise<void>) => {
+      writeFileSync(path, 'old');
+      chownSync(path, 1234, 5678);
+      await write();
+      const { uid, gid } = statSync(path);
+      return [readFileSync(path, 'utf8'), uid, gid];
+    };
+    expect(await ownerAfter(() => replaceFile(path, 'new'))).toEqual(['new', 1234, 5678]);
+    const copy = () => replaceFileWith(path, async (temporary) => writeFileSync(temporary, 'copy'));
+    expect(await ownerAfter(copy)).toEqual(['copy', 1234, 5678]);
+    expect(await ownerAfter(() => replaceFile(path, 'key', { mode: 0o600 }))).toEqual(['key', 0, 0]);
+  },
+);
 
 test('an exclusive write never replaces', async () => {
   const path = join(folder, 'note');

@@ -1,10 +1,11 @@
-import { chmod, link, open, realpath, rename, rm, stat, unlink } from 'node:fs/promises';
+import type { Stats } from 'node:fs';
+import { type FileHandle, link, open, realpath, rename, rm, stat, unlink } from 'node:fs/promises';
 import { succeeds } from '../../lib/async/succeeds.ts';
 import { onErrorCode } from '../../lib/error-code.ts';
 import { temporaryBeside, writeWhole } from './stored-files.ts';
 
 export interface ReplaceFileOptions {
-  /** Permissions of a new file; an existing one keeps its own unless this is given. */
+  /** Permissions of a new file; an existing one keeps its own, its owner and its group unless this is given. */
   mode?: number;
   /** Fails when the file exists. */
   exclusive?: boolean;
@@ -20,14 +21,15 @@ export async function replaceFile(
   { mode, exclusive = false }: ReplaceFileOptions = {},
 ): Promise<void> {
   const target = exclusive ? path : await targetOf(path);
-  const kept = mode ?? (await modeOf(target));
+  const replaced = mode === undefined ? await infoOf(target) : undefined;
   const temporary = temporaryBeside(target);
   try {
-    const file = await open(temporary, 'wx', kept ?? 0o666);
+    const file = await open(temporary, 'wx', mode ?? (replaced ? 0o600 : 0o666));
     try {
       await file.writeFile(data);
+      if (replaced) await keepRights(file, replaced);
       // The process's mask has narrowed what was asked for.
-      if (kept !== undefined) await file.chmod(kept);
+      if (mode !== undefined) await file.chmod(mode);
       // A power failure could leave an empty file otherwise.
       await file.sync();
     } finally {
@@ -43,17 +45,25 @@ export async function replaceFile(
 /** The same with whatever `make` writes to the path that it is given. */
 export async function replaceFileWith(path: string, make: (temporary: string) => Promise<unknown>): Promise<void> {
   const target = await targetOf(path);
-  const kept = await modeOf(target);
+  const replaced = await infoOf(target);
   await writeWhole(target, async (temporary) => {
     await make(temporary);
-    if (kept !== undefined) await chmod(temporary, kept);
+    if (!replaced) return;
+    await using file = await open(temporary);
+    await keepRights(file, replaced);
   });
+}
+
+/** Whoever may read and change a file still may when another takes its place. Only root can give that one another owner. */
+export async function keepRights(file: FileHandle, { uid, gid, mode }: Stats): Promise<void> {
+  await file.chown(uid, gid).catch(() => file.chown(-1, gid).catch(() => undefined));
+  // The process's mask has narrowed them, and so does a new owner.
+  await file.chmod(mode & 0o7777);
 }
 
 const targetOf = (path: string): Promise<string> => realpath(path).catch(onErrorCode('ENOENT', path));
 
-const modeOf = (path: string): Promise<number | undefined> =>
-  stat(path).then((entry) => entry.mode & 0o7777, onErrorCode('ENOENT', undefined));
+const infoOf = (path: string): Promise<Stats | undefined> => stat(path).catch(onErrorCode('ENOENT', undefined));
 
 /** Moves a file to a place where nothing is. Unlike a rename, a second name never replaces what came there meanwhile. */
 export async function moveToNew(from: string, to: string): Promise<void> {

@@ -1,6 +1,7 @@
 import {
   appendFile,
   chmod,
+  chown,
   mkdir,
   mkdtemp,
   open,
@@ -137,6 +138,13 @@ test('a save replaces exactly what was read and keeps the mode', async () => {
   await expect(files.writeText('p', 'docs/guide.md', 'a\0', revision)).rejects.toThrow('Binary files');
   await expect(files.readText('p', 'escape')).rejects.toThrow('escapes the project root');
   expect(await readdir(join(root, 'docs'))).toEqual(['guide.md']);
+});
+
+test.runIf(process.getuid?.() === 0)('a save leaves a file to its owner and group', async () => {
+  const path = join(root, 'docs/guide.md');
+  await chown(path, 1234, 5678);
+  await files.writeText('p', 'docs/guide.md', 'new', (await files.readText('p', 'docs/guide.md')).revision);
+  expect(await stat(path)).toMatchObject({ uid: 1234, gid: 5678 });
 });
 
 test('a file that a program empties to write it anew is never taken for empty', async () => {

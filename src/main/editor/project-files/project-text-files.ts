@@ -4,6 +4,7 @@ import { dirname, sep } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ProjectTextFile } from '../../../lib/types/project-file.ts';
 import { openForWriting, overwrite } from '../../base/open-for-writing.ts';
+import { keepRights } from '../../base/replace-file.ts';
 import { temporaryBeside } from '../../base/stored-files.ts';
 import { decodeText, MAX_TEXT_FILE_BYTES, revisionOf } from './project-files-paths.ts';
 
@@ -43,7 +44,6 @@ export async function writeResolvedText(
 ): Promise<ProjectTextFile> {
   const before = await readBytes(target);
   if (revisionOf(before.bytes) !== expectedRevision) throw new Error(CHANGED);
-  const mode = before.info.mode & 0o7777;
   const bytes = Buffer.from(content);
   if (bytes.length > MAX_TEXT_FILE_BYTES) throw new Error(TOO_LARGE);
   decodeText(bytes);
@@ -51,10 +51,9 @@ export async function writeResolvedText(
   const temporary = temporaryBeside(target, parent ?? (await realpath(dirname(target))));
   let written: Stats;
   try {
-    const handle = await open(temporary, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, mode);
+    const handle = await open(temporary, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, 0o600);
     try {
-      // The process's mask may have narrowed the mode.
-      await handle.chmod(mode);
+      await keepRights(handle, before.info);
       await handle.writeFile(bytes);
       await handle.sync();
       written = await handle.stat();
