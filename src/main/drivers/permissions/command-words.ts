@@ -23,7 +23,15 @@ export function commandWordsOf({ tokens }: Pick<ShellSegment, 'tokens'>): string
       : words[0] === 'case'
         ? words.indexOf('in') + 1
         : behindWrapper(words);
-  return words.map((word) => word.replace(/(?<=[^()])\)+$/, ''));
+  return words.map(withoutShellEnd);
+}
+
+/** Without the brackets that end a group of commands. Those of a name stay, as in `photos (2)`. */
+function withoutShellEnd(word: string): string {
+  const own = word.split('(').length - 1;
+  const [ending = ''] = /(?<=[^()])\)+$/.exec(word) ?? [];
+  const surplus = Math.min(ending.length, word.split(')').length - 1 - own);
+  return surplus > 0 ? word.slice(0, -surplus) : word;
 }
 
 /** The name of the file that a step runs, as in `./a.sh` and `python3 tools/a.py`. */
@@ -59,6 +67,16 @@ export function handedText(step: ShellSegment, next: ShellSegment | undefined): 
 /** The commands whose output stands in a text, as in `$(cat a.txt)`. One with brackets of its own counts to the first. */
 export const substitutedIn = (text: string): string[] =>
   Array.from(text.matchAll(SUBSTITUTED), ([, inner, ticked = '']) => inner ?? ticked);
+
+/** The same with the commands that have filled the variables in it. */
+export const outputsIn = (text: string, held: ReadonlyMap<string, readonly string[]>): string[] => [
+  ...new Set([
+    ...substitutedIn(text),
+    ...(held.size > 0
+      ? Array.from(text.matchAll(/\$\{?(\w{1,64})/g), ([, name = '']) => held.get(name) ?? []).flat()
+      : []),
+  ]),
+];
 
 /** The steps that get what one before them prints, with all of a loop that reads it. */
 export function givenTo(later: readonly ShellSegment[]): readonly ShellSegment[] {

@@ -248,7 +248,7 @@ export const GIVES_RIGHTS: Rules = {
   claude: [
     '--dangerously-skip-permissions',
     '--permission-mode=bypass*|--permission-mode=dontAsk',
-    '--settings|--allowed*ools=*Bash|--allowed*ools=*Bash,*|--allowed*ools=*Bash(?|--allowed*ools=*Bash(?),*|--allowed*ools=*Write*|--allowed*ools=*Edit*',
+    '--settings|--allowed*ools=*Bash|--allowed*ools=*Bash,*|--allowed*ools=*Bash(?)|--allowed*ools=*Bash(?),*|--allowed*ools=*Write*|--allowed*ools=*Edit*',
     'config set|add',
     'plugin install|enable',
   ],

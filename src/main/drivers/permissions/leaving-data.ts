@@ -1,7 +1,9 @@
 import { basename } from 'node:path';
 import { allSegments, segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
-import { commandWordsOf, givenTo, substitutedIn } from './command-words.ts';
+import { commandWordsOf, givenTo, outputsIn, substitutedIn } from './command-words.ts';
 import { startsConsole } from './lost-data.ts';
+import { withWholePaths } from './program-texts.ts';
+import type { Step } from './script-steps.ts';
 import { belongsTo, isForAnybody, secretVariablesIn } from './secret-variables.ts';
 
 /** They hand what they are given to whoever answers. */
@@ -20,6 +22,7 @@ const SAVES_ANSWER = /^(?:\S*\/)?curl (?:.* )?-(?:\w*o|-output)(?: |=|$)/;
 /** They are named for what they do with code, data of their own or tests. */
 const NO_SENDER =
   /^(?:git|gh|docker|docker-compose|podman|npm|pnpm|yarn|bun|npx|cargo|make|just|task|node|deno|python[\d.]*|ruby|php|perl|go|mvn|gradle|dotnet|pytest|vitest|jest|terraform|kubectl|helm|redis-cli|adb|wget|aria2c|axel|yt-dlp|youtube-dl|gallery-dl|ffmpeg|lighthouse|cat|sed|.*grep|rg|ls|find|.*\/.*|.*\.(?:py|[jt]s|rb))$/;
+const MEASURES = /^(?:wc|du|stat|basename|dirname|cksum|shasum|(?:md5|b2|sha\d+)sum)$/;
 /** The project itself is brought there to run, or to be had. */
 const DEPLOYS = /^(?:vercel|now|surge) |(?:^| )(?:deploy|publish)(?: |$)/;
 /** Whoever asks gets the files of a folder. */
@@ -61,7 +64,9 @@ const NOT_SENT = /^(?:--(?:exclude|include|filter|rsh|profile|region|acl|expires
 const PRINTS_DATA =
   /^(?:pg_dump(?:all)?|mysqldump|mariadb-dump|mongodump|sqlite3? .*\.dump|redis-cli .*--rdb|history|(?:psql|mysql|mariadb|sqlite3?|duckdb|bq) [^]*\b(?:select|copy)\b[^]*|(?:export|declare|typeset) -\w+|pbpaste|wl-paste|(?:xclip|xsel) .*-o\w*)(?: |$)|^(?:env|printenv|set)(?: \d?>.*)?$/;
 const READS_RECORDS = /(?:\.|::)(?:all|where|find_each|find_by|pluck|objects)\b/;
-const PRINTS_CODE = /^git (?:-C \S+ )?(?:bundle|archive|log|diff|show|format-patch)(?: |$)/;
+/** Not by its messages alone, nor by the names of files. */
+const PRINTS_CODE =
+  /^git (?:-C \S+ )?(?:bundle|archive|log(?=.* (?:-\w*[pu]|--patch)(?: |$))|diff|show|format-patch)(?: |$)(?!.*(?:^| )(?:-s|--no-patch|--\w*stat|--name-\w+)(?: |$))/;
 const SECRET_VALUE =
   /^[^\n:=]{0,60}(?:password|passwd|secret|token|api[_-]?key)["']?[ \t]{0,9}[:=][ \t]{0,9}["']?[^\s"'$<{([,]{6,}["']?,?[ \t]*$/im;
 const LITERAL_PATH = /["'`]([\w\x80-\uffff~.][\w\x80-\uffff~./*{}, -]{0,300})["'`]/g;
@@ -152,22 +157,30 @@ export function sentFiles(
   segment: ShellSegment,
   later: readonly ShellSegment[],
   command: string,
+  held: Step['held'] = new Map(),
 ): string[] {
   const program = basename(words[0] ?? '');
   const operands = segmentOperands(words);
   const input = inputOf(segment.tokens);
   const text = `${segment.text}\n${segment.input ?? ''}`;
   if (callsNetwork(words, text))
-    return Array.from(text.matchAll(LITERAL_PATH), ([, path = '']) => [path, ...path.split(' ')]).flat();
+    return Array.from(`${text}\n${withWholePaths(text)}`.matchAll(LITERAL_PATH), ([, path = '']) => [
+      path,
+      ...path.split(' '),
+    ]).flat();
   // Each line of the file is sent in the loop that ends here.
   if (program === 'done') return isSentInLoop(command) ? input : [];
+  // As in `-d "$(cat file)"`.
+  const taken = outputsIn(segment.text, held)
+    .filter((inner) => !isMeasured(allSegments(inner)))
+    .flatMap((inner) => inner.split(/[\s|<]+/));
   if (sentOn(later) !== undefined)
-    return [...operands, ...input, ...words.flatMap((word) => /^-[^=]+=(.+)$/s.exec(word)?.[1] ?? [])];
+    return isMeasured([segment, ...givenTo(later)])
+      ? []
+      : [...operands, ...input, ...taken, ...words.flatMap((word) => /^-[^=]+=(.+)$/s.exec(word)?.[1] ?? [])];
   // With the next push it leaves.
   if (program === 'git' && operands[0] === 'add' && words.some((word) => /^(?:-\w*f|--force)/.test(word)))
     return operands;
-  // As in `-d "$(cat file)"`.
-  const taken = substitutedIn(segment.text).flatMap((inner) => inner.split(/[\s|<]+/));
   if (COPIES.test(program) && !isServer(words))
     return ELSEWHERE.test(operands.at(-1) ?? '') ||
       (ONLY_ELSEWHERE.test(program) && !words.some((word) => RECEIVES.test(word)))
@@ -200,6 +213,12 @@ export function sentFiles(
     ...input,
   ];
 }
+
+/** Only a figure or a name comes out of a pipe with one of these, unless a later step opens what is named. */
+const isMeasured = (steps: readonly ShellSegment[]): boolean =>
+  steps.slice(1).every(({ joint }) => joint === '|') &&
+  steps.some((step) => MEASURES.test(commandWordsOf(step)[0] ?? '')) &&
+  !steps.some(({ tokens }) => /^(?:xargs|parallel|while|for|tee)$/.test(tokens[0] ?? ''));
 
 const isSentInLoop = (command: string): boolean =>
   allSegments(command).some((step) => wayOut(commandWordsOf(step)) === 'open');

@@ -161,7 +161,7 @@ export const filesBesideChanges = (text: string): string[] =>
     : [];
 
 /** A program's text with the ways to files in one piece, which it puts together of words and its own variables. */
-function withWholePaths(text: string): string {
+export function withWholePaths(text: string): string {
   let whole = withHome(text)
     .replace(STRING_PREFIX, '')
     .replaceAll('.expanduser()', '')

@@ -2,7 +2,7 @@ import { allSegments, type ShellSegment } from '../../../lib/commands/shell-segm
 import { withPlainSigns } from '../../../lib/commands/shell-words.ts';
 import { isAbsolutePath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles, RefusedCommand } from '../../../lib/types/permission.ts';
-import { commandWordsOf, functionsIn, givenText, writtenBy } from './command-words.ts';
+import { commandWordsOf, functionsIn, givenText, outputsIn, writtenBy } from './command-words.ts';
 import { repositoryAround } from './git-repository.ts';
 import { withoutUnset, withOwnValues } from './own-values.ts';
 import type { Script } from './program-texts.ts';
@@ -14,6 +14,7 @@ const READING_LOOP = /\bwhile\b([^]{1,2000}?\bdone)\s{0,9}<\s{0,9}<\(([^()]{1,10
 const PLACE =
   /\$PWD\b|\$\{PWD\}|\$\(\s{0,9}(?:pwd(?:\s-[LP])?|(git\srev-parse\s--show-toplevel)(?:\s2>\S{1,20})?)\s{0,9}\)|`(?:pwd|(git\srev-parse\s--show-toplevel))`/g;
 const MAX_PATH = 512;
+const SETS_VARIABLE = /^(?:(?:export|local|readonly|declare)\s{1,9})?([a-z_]\w{0,63})=/i;
 const VARIABLE = /^\w+=[^$`"']*$/;
 /** Of a command, and of all scripts together: the user's own, as that of a version manager, may have more. */
 export const MAX_STEPS = 2_500;
@@ -107,6 +108,8 @@ export interface Step {
   variables: readonly string[];
   /** What it runs, if it is a function of the same text. */
   body: string | undefined;
+  /** The commands whose output the variables of the text hold, as in `a=$(cat b.txt)`. */
+  held: ReadonlyMap<string, readonly string[]>;
   /** The command whose output it gets. */
   source: ShellSegment | undefined;
   later: readonly ShellSegment[];
@@ -127,6 +130,7 @@ export function* stepsIn(text: string, folder: string, reader: FileReader, by: O
   const functions = functionsIn(segments);
   let searched: string[] = [];
   const exported: string[] = [];
+  const held = new Map<string, readonly string[]>();
   let conditions = 0;
   let loops = 0;
   for (const [index, segment] of segments.entries()) {
@@ -152,7 +156,22 @@ export function* stepsIn(text: string, folder: string, reader: FileReader, by: O
     const variables = [...exported, ...ownVariables];
     const isRepeated = loops > 0;
     const missing = missingAt(segments, index);
-    yield { words, folder: at, segment, isConditional, missing, isRepeated, searched, variables, body, source, later };
+    yield {
+      words,
+      folder: at,
+      segment,
+      isConditional,
+      missing,
+      isRepeated,
+      searched,
+      variables,
+      body,
+      held,
+      source,
+      later,
+    };
+    const [, name] = SETS_VARIABLE.exec(segment.text) ?? [];
+    if (name !== undefined) held.set(name, outputsIn(segment.text, held));
     if (words[0] === 'export') exported.push(...words.filter((word) => VARIABLE.test(word)));
     conditions -= segment.tokens.filter((token) => /^(?:fi|esac|\})$/.test(token)).length;
     const given = at === undefined ? undefined : givenText(segment);

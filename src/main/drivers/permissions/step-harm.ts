@@ -280,7 +280,11 @@ function whatLeaves(step: Step, { text }: Source, reader: FileReader): string | 
   if (address !== undefined) return `sends the project to an address that you have not set up: ${address}`;
   const way = sentOn(later);
   const isData = printsData(/^[^>]/.test(words[0] ?? '') ? words : segment.tokens);
-  if ((isData && way !== undefined) || (wayOut(words) === 'open' && takesData(segment)) || sendsRecords(words, segment))
+  if (
+    (isData && way !== undefined) ||
+    ((way ?? wayOut(words)) === 'open' && takesData(segment)) ||
+    sendsRecords(words, segment)
+  )
     return `sends all that is kept there to another machine: ${words.join(' ')}`;
 
   const kindOf = (path: string): Copied | undefined =>
@@ -290,7 +294,7 @@ function whatLeaves(step: Step, { text }: Source, reader: FileReader): string | 
       : exists(path, reader) && reader.isPrivate(path)
         ? 'private'
         : undefined);
-  const sent = placesOf(sentFiles(words, segment, later, text), step, reader);
+  const sent = placesOf(sentFiles(words, segment, later, text, step.held), step, reader);
   const own = sent.find((path) => kindOf(path) === 'private');
   if (own !== undefined) return `sends a file to another machine that only this one has: ${own}`;
   const isPublic = way === 'open' || !(way === 'shell' || isDeployed(words));
