@@ -1002,3 +1002,15 @@ test('whoever has a page read to them is there, though no key reaches it', async
   });
   await soon(told).toBe(before + 1);
 });
+
+test('Enter counts from the first moment', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  const isTaken = await threads(page)
+    .getByRole('button', { name: 'Upgrade Fastify' })
+    .evaluate((button) => {
+      const press = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true });
+      Object.defineProperty(press, 'timeStamp', { value: 100 });
+      return button.dispatchEvent(press);
+    });
+  expect(isTaken).toBe(true);
+});

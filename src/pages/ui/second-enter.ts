@@ -44,8 +44,8 @@ export function dropSecondEnter(): void {
     if (!(target instanceof Element)) return false;
     const isElsewhere = first !== undefined && first.target !== target;
     if (repeat) return isElsewhere || !target.matches(TEXT_FIELDS);
-    const isOther = isElsewhere ? target.matches(TEXTS) : target.matches(BUTTONS) && nameOf(target) !== firstName;
-    return isOther && timeStamp - (first?.timeStamp ?? 0) < DOUBLE_PRESS_MS;
+    if (!first || timeStamp - first.timeStamp >= DOUBLE_PRESS_MS) return false;
+    return isElsewhere ? target.matches(TEXTS) : target.matches(BUTTONS) && nameOf(target) !== firstName;
   };
   addEventListener(
     'keydown',
