@@ -279,6 +279,14 @@ test('a start leaves the planning session behind, and a second one the session a
   const provideOwnCheckout = vi.spyOn(assignments.tasks, 'provideOwnCheckout');
   // Another version than the one that was read is not begun.
   await expect(run.startAssignment(...HERE, 'user', 2)).rejects.toThrow('was changed while it was signed off');
+  provideOwnCheckout.mockImplementationOnce(async () => {
+    await assignments.saveDraft(...HERE, testContent(testTask('a'), testTask('b')), AUTHOR);
+    return undefined;
+  });
+  await expect(run.startAssignment(...HERE, 'user', 1)).rejects.toThrow('was changed while it was signed off');
+  expect(assignments.getActive(...HERE)).toMatchObject({ version: 2, status: 'draft' });
+  expect((await threadManager.getThread(...HERE))?.sessionId).toBe(planning);
+  provideOwnCheckout.mockClear();
   await Promise.all([run.startAssignment(...HERE), run.startAssignment(...HERE)]);
   expect(provideOwnCheckout).toHaveBeenCalledOnce();
   const started = await threadManager.getThread(...HERE);

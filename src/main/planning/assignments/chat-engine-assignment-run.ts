@@ -152,10 +152,17 @@ export class ChatEngineAssignmentRun extends EngineUnit {
     const plan = this.#engine.getActive(projectId, coordinatorThreadId);
     // Signed off already, the thread's session is the one at work.
     if (plan?.status === 'draft') {
-      if (version !== undefined && plan.version !== version) throw changedMeanwhile();
+      const requireRead = (): void => {
+        const now = this.#engine.getActive(projectId, coordinatorThreadId);
+        if (now?.version !== (version ?? plan.version)) throw changedMeanwhile();
+      };
+      requireRead();
       // First: where no checkout can be made, the plan stays a draft.
       const scopeBucketId = await this.#engine.tasks.provideOwnCheckout(plan, thread);
+      requireRead();
       await this.#retirePlanningSession(projectId, coordinatorThreadId);
+      // Its agent may have handed in another version before it heard of its end.
+      requireRead();
       // Those that the plan took are over with it.
       await threadManager.noteTries(projectId, coordinatorThreadId);
       if (scopeBucketId !== undefined) {
