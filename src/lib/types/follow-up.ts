@@ -15,6 +15,8 @@ export interface FollowUp {
   pausedAt?: number;
   /** Why, where that was not the user's wish. */
   heldFor?: string;
+  /** When the user last had it go on. */
+  resumedAt?: number;
 }
 
 /** A follow-up as pages see it: the agent's instruction is not for them. */

@@ -15,13 +15,17 @@ const ON_ITS_WAY_MS = 1_000;
 /** A machine that slept, or a clock that was set, delays no wake by more than this. */
 const TIMER_SLICE_MS = 60_000;
 
+export type WokenThread = Pick<
+  Thread,
+  'projectId' | 'status' | 'settings' | 'archived' | 'assignmentId' | 'assignmentTaskId'
+>;
 type FollowUpInput = Pick<FollowUp, 'projectId' | 'threadId' | 'dueAt' | 'note' | 'prompt'>;
 
 interface FollowUpServiceOptions {
   store: FollowUpStore;
   /** Whether the scheduled work of the configuration root is this instance's. */
   isOwner(): boolean;
-  findThread(threadId: string): Pick<Thread, 'projectId' | 'status' | 'settings' | 'archived'> | undefined;
+  findThread(threadId: string): WokenThread | undefined;
   /** Whether the thread is a run of an assistant that is paused. */
   isPausedRun(threadId: string): boolean;
   /** Begins a turn that the user sees. */
@@ -117,7 +121,7 @@ export class FollowUpService {
     return this.#store.change(id, (each) => {
       if (action === 'pause') return { pausedAt: Date.now(), ...each };
       const { pausedAt: _paused, heldFor: _reason, ...followUp } = each;
-      return { ...followUp, deferred: 0 };
+      return { ...followUp, deferred: 0, resumedAt: Date.now() };
     });
   }
 
@@ -192,7 +196,8 @@ export class FollowUpService {
       return this.#changed();
     }
     const obstacle =
-      obstacleOf(thread, isBusy) ?? (this.#with.isPausedRun(threadId) ? 'The assistant was paused' : undefined);
+      obstacleOf(thread, isBusy, followUp) ??
+      (this.#with.isPausedRun(threadId) ? 'The assistant was paused' : undefined);
     // Before anything is sent: a wake may be left to the user, but never comes twice. Another instance, or the user, may be first.
     if (!(await this.#hold(id, obstacle ?? 'The app ended while this was sent'))) return;
     if (obstacle === undefined) await atMostAStart(this.#send(followUp, thread.settings ?? {}));
@@ -226,10 +231,14 @@ export class FollowUpService {
 
 /** Why the thread can't be woken, though it is there. */
 function obstacleOf(
-  { archived, settings }: Pick<Thread, 'archived' | 'settings'>,
+  { archived, settings, assignmentId, assignmentTaskId }: WokenThread,
   isBusy: boolean,
+  { createdAt, resumedAt = createdAt }: FollowUp,
 ): string | undefined {
   if (archived) return 'The thread was archived';
+  // Its Assignment may be stopped as a whole, or another worker may have its task.
+  const isOfAssignment = (assignmentId ?? assignmentTaskId) !== undefined;
+  if (isOfAssignment && (settings?.stoppedByUserAt ?? 0) >= resumedAt) return 'The thread was stopped';
   if (isBusy) return 'The thread was at work for an hour';
   return settings ? undefined : 'The thread had no model';
 }

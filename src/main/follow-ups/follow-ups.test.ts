@@ -2,11 +2,10 @@ import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { Thread } from '../../lib/types/thread.ts';
 import type { UnknownRecord } from '../../lib/validation.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
 import { createFollowUpExecutor } from './follow-up-executor.ts';
-import { FollowUpService } from './follow-up-service.ts';
+import { FollowUpService, type WokenThread } from './follow-up-service.ts';
 import { FollowUpStore } from './follow-up-store.ts';
 
 const MINUTE = 60_000;
@@ -17,7 +16,7 @@ const AT_REST = { projectId: 'p', status: 'completed', settings: {}, archived: f
 const INPUT = { minutesFromNow: 540, note: 'The desk reopens', prompt: 'Ask for case 12' };
 
 let root: string;
-let threads: Record<string, Pick<Thread, 'projectId' | 'status' | 'settings' | 'archived'>>;
+let threads: Record<string, WokenThread>;
 let isPaused: boolean;
 let refusal: string | undefined;
 /** Threads whose agent can't begin before the user has answered. */
@@ -156,12 +155,21 @@ test('a wake waits for the turn that runs, for a user who holds it back, and for
   await pass(0, () => expect(service.list()).toEqual([]));
   expect(sent).toHaveLength(2);
 
+  // Of the two that were stopped, only the worker of an Assignment would go on with what its user has ended.
+  for (const threadId of ['t', 'u']) await call('schedule_followup', { ...INPUT, minutesFromNow: 1 }, threadId);
+  const stopped = { ...AT_REST, settings: { stoppedByUserAt: Date.now() } };
+  threads = { t: { ...stopped, assignmentTaskId: 'tests' }, u: stopped };
+  await pass(MINUTE, () => expect(reasons()).toEqual(['The thread was stopped']));
+  await pass(0, () => expect(sent.slice(2)).toEqual([expect.stringContaining('one u')]));
+  await service.update(service.listForThread('t')[0]?.id ?? '', 'resume');
+  await pass(0, () => expect(sent.slice(3)).toEqual([expect.stringContaining('one t')]));
+
   for (const threadId of ['t', 'u']) await call('schedule_followup', { ...INPUT, minutesFromNow: 1 }, threadId);
   delete threads['t'];
   await service.cancelThread('u');
   expect(service.list()).toMatchObject([{ threadId: 't' }]);
   await pass(2 * MINUTE, () => expect(service.list()).toEqual([]));
-  expect(sent).toHaveLength(2);
+  expect(sent).toHaveLength(4);
 });
 
 test('a wake whose agent has to ask first holds up no other thread, and does not read as left behind', async () => {
