@@ -121,21 +121,29 @@ export class AssignmentControl {
   /** Ends everything that works for the Assignment. Nothing but `resume` takes it up again. */
   async stop(projectId: string, coordinatorThreadId: string): Promise<AssignmentPlan> {
     const plan = this.#require(projectId, coordinatorThreadId);
-    const [noted] = await Promise.allSettled([this.#noteStop(plan)]);
+    // To note it may have to wait until a checkout is made or a task is merged.
+    const [noted] = await Promise.allSettled([
+      this.#noteStop(plan),
+      isAssignmentUnderWay(plan) ? this.#endThreads(plan) : undefined,
+    ]);
     if (noted.status === 'rejected' && noted.reason instanceof AssignmentEngineError) throw noted.reason;
-    // A worker may have been set to work before the stop could be noted.
-    const now = this.#require(projectId, coordinatorThreadId);
-    // Also while the disk is full, and nothing can be noted: whoever works for it may be what fills it.
+    // A worker may have been set to work before the stop could be noted. Also while the disk is full, and nothing can be
+    // noted: whoever works for it may be what fills it.
+    await this.#endThreads(this.#require(projectId, coordinatorThreadId));
+    if (noted.status === 'rejected') throw noted.reason;
+    return noted.value;
+  }
+
+  async #endThreads(assignment: AssignmentPlan): Promise<void> {
+    const { id, projectId } = assignment;
     await Promise.all(
-      threadsOf(now).map((threadId) =>
+      threadsOf(assignment).map((threadId) =>
         endThread(this.#host, projectId, threadId).catch((error: unknown) => {
-          const details = { assignmentId: plan.id, threadId, error: errorText(error) };
+          const details = { assignmentId: id, threadId, error: errorText(error) };
           this.#host.log.error('Assignment thread stop was incomplete', details);
         }),
       ),
     );
-    if (noted.status === 'rejected') throw noted.reason;
-    return noted.value;
   }
 
   async #noteStop({ id, projectId, coordinatorThreadId }: AssignmentPlan): Promise<AssignmentPlan> {

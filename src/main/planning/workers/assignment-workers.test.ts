@@ -292,6 +292,20 @@ test('a worker that is stopped while its task is written down for it never hears
   expect(driver.prompts).toEqual([]);
 });
 
+test('workers stop at once, also while a checkout is made or a task is merged', async () => {
+  const driver = new ScriptedDriver();
+  await using work = await atWork(driver, testTask('a'));
+  driver.play((turn) => turn.accept());
+  const worker = await work.assign('a');
+  const merged = Promise.withResolvers<void>();
+  const merging = work.assignmentRun.withAssignmentApiLock(work.id, () => merged.promise);
+  const stopping = work.control.stop(...HERE);
+  await soon(async () => expect(await work.status(worker)).toBe('interrupted'));
+  merged.resolve();
+  await merging;
+  expect(await stopping).toMatchObject({ status: 'stopped' });
+});
+
 test('a worker that does not report has no key until the user hands it back', async () => {
   const driver = new ScriptedDriver();
   await using work = await atWork(driver, testTask('a'));
