@@ -163,6 +163,7 @@ function interviewInstructions({ version, note }: AlignmentRound): string {
     'When the user wants prototypes, end the notes with a line that asks for them, such as "Prototypes: 2 LoFi" for sketches to choose from or "Prototypes: 1 HiFi" for a finished look.',
     'Once you are aligned, save the notes, give a short recap, and then ask exactly this single question with the question tool:',
     JSON.stringify(question),
+    `The app takes only the option “${CREATE_DOCUMENT_ANSWER}” for the approval, or a plain "yes". When the user agrees in other words or in another language, nothing is generated: say so, and ask the same question again for them to pick it.`,
     'After the approval, end with a brief acknowledgement: the app generates the document once. Do not rewrite the notes after the approval unless the direction changes and needs a new one. Never claim that a document was created before the app confirms it.',
   ].join('\n');
 }
