@@ -37,7 +37,7 @@ export function AssignmentTab({
   assignment: AssignmentPlan;
 }) {
   const workspace = useWorkspace();
-  const { api } = workspace;
+  const { api, notices } = workspace;
   const work = new PlanWork(workspace, thread);
   const ids = [thread.projectId, thread.id] as const;
   const { all, shown, isOld, show } = useVersions(assignment, (id) =>
@@ -112,16 +112,10 @@ export function AssignmentTab({
       onMove={
         isDraft
           ? (taskId, phaseId) =>
-              void work.do(() =>
-                api.invoke(
-                  'assignment:saveDraft',
-                  ...ids,
-                  {
-                    ...shown.content,
-                    tasks: shown.content.tasks.map((each) => (each.id === taskId ? { ...each, phaseId } : each)),
-                  },
-                  { source: 'manual', actor: 'user' },
-                ),
+              void notices.attempt(() =>
+                work.changeDraft(shown, ({ tasks }) => ({
+                  tasks: tasks.map((each) => (each.id === taskId ? { ...each, phaseId } : each)),
+                })),
               )
           : undefined
       }

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
 import type { BrainstormDocument } from '../../lib/types/planning/brainstorm.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -51,4 +52,38 @@ test('a revision counts as asked for only once an agent is told', async () => {
     versions.push(asked.get());
   }
   expect(versions).toEqual([null, 'd 2']);
+});
+
+test('choices for an Assignment that are made in quick succession are all kept', async () => {
+  const phase = { title: 'Build', description: '' };
+  let stored = {
+    id: 'a',
+    content: {
+      title: 'Totals',
+      summary: '',
+      phases: [
+        { id: 'one', ...phase },
+        { id: 'two', ...phase },
+      ],
+      tasks: [],
+    },
+  } as unknown as AssignmentPlan;
+  const workspace = {
+    api: {
+      on: () => undefined,
+      invoke: async (channel: string, ...[, , content]: [unknown, unknown, AssignmentPlan['content']]) => {
+        if (channel === 'assignment:saveDraft') stored = { ...stored, content };
+        return channel.startsWith('assignment:') ? stored : null;
+      },
+    },
+    threads: { get: () => ({ engineering: true }), loadCrew: async () => undefined },
+  } as unknown as Workspace;
+  const work = new PlanWork(workspace, { id: 't', projectId: 'p' } as Thread);
+  const shown = stored;
+  const rename = (id: string) =>
+    work.changeDraft(shown, ({ phases }) => ({
+      phases: phases.map((each) => (each.id === id ? { ...each, title: id } : each)),
+    }));
+  await Promise.all([rename('one'), rename('two')]);
+  expect(stored.content.phases.map(({ title }) => title)).toEqual(['one', 'two']);
 });

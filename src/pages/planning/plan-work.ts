@@ -2,7 +2,7 @@ import { isAssignmentUnderWay } from '../../lib/assignment/assignment-status.ts'
 import { hasWorkerTrees } from '../../lib/assignment/worker-scope.ts';
 import { messageId } from '../../lib/ids.ts';
 import type { PromptAttachment } from '../../lib/types/driver.ts';
-import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
+import type { AssignmentPlan, AssignmentPlanContent } from '../../lib/types/planning/assignment.ts';
 import type { AuditReport } from '../../lib/types/planning/audit-report.ts';
 import type { BrainstormDocument, PrototypeArtifact } from '../../lib/types/planning/brainstorm.ts';
 import type { DocumentAnnotation } from '../../lib/types/planning/document.ts';
@@ -266,6 +266,22 @@ export class PlanWork {
     const { api } = this.#workspace;
     const files = await this.do((...ids) => api.invoke('spec:getContextAttachments', ...ids, id, version));
     if (files) await this.say('Implement the approved specification.', 'implement', files);
+  }
+
+  /** For forms. What is changed before the last change is stored builds on that. */
+  changeDraft(
+    plan: AssignmentPlan,
+    change: (content: AssignmentPlanContent) => Partial<AssignmentPlanContent>,
+  ): Promise<AssignmentPlan> {
+    const planned = plannedThreadsOf(this.#workspace);
+    return planned.changes.run(plan.id, () =>
+      this.send((...ids) => {
+        const { assignment } = planned.of(this.#thread.id).answer.get()?.value ?? {};
+        const content = assignment?.id === plan.id ? assignment.content : plan.content;
+        const author = { source: 'manual', actor: 'user' } as const;
+        return this.#workspace.api.invoke('assignment:saveDraft', ...ids, { ...content, ...change(content) }, author);
+      }),
+    );
   }
 
   async signOff(plan: AssignmentPlan): Promise<void> {

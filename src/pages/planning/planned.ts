@@ -1,4 +1,5 @@
 import { useEffect, useMemo } from 'react';
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
 import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
 import type { AuditReport } from '../../lib/types/planning/audit-report.ts';
@@ -68,6 +69,8 @@ class PlannedThreads {
   readonly #workspace: Workspace;
   readonly #entries = new Map<string, Entry>();
   readonly #reads = new SingleFlight<void>();
+  /** Of documents that change as a whole. */
+  readonly changes = new KeyedQueue();
 
   constructor(workspace: Workspace) {
     this.#workspace = workspace;

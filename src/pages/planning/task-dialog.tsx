@@ -24,7 +24,7 @@ export function TaskDialog({
 }: {
   task: AssignmentTask;
   plan: AssignmentPlan;
-  onSave: (tasks: AssignmentTask[]) => Promise<unknown>;
+  onSave: (changed: AssignmentTask) => Promise<unknown>;
   onClose: () => void;
 }) {
   const saved: Written = {
@@ -51,8 +51,7 @@ export function TaskDialog({
       onClose={onClose}
       onCancel={() => keep(null)}
       onSubmit={async () => {
-        const changed = { ...task, expectedFiles: filledLines(files), auditChecklist: filledLines(checks) };
-        await onSave(tasks.map((each) => (each.id === task.id ? changed : each)));
+        await onSave({ ...task, expectedFiles: filledLines(files), auditChecklist: filledLines(checks) });
         keep(null);
       }}
     >

@@ -41,34 +41,29 @@ interface SideProps {
 
 /** A draft changes as a whole; once it is signed off, what has not begun changes piece by piece. */
 function useChoices({ plan, work }: SideProps) {
-  const { api } = useWorkspace();
+  const { api, notices } = useWorkspace();
   const ids = [plan.projectId, plan.coordinatorThreadId] as const;
   const isDraft = plan.status === 'draft';
-  const save = (content: Partial<AssignmentPlanContent>) =>
-    void work.do(() =>
-      api.invoke('assignment:saveDraft', ...ids, { ...plan.content, ...content }, { source: 'manual', actor: 'user' }),
-    );
+  const save = (change: (content: AssignmentPlanContent) => Partial<AssignmentPlanContent>) =>
+    void notices.attempt(() => work.changeDraft(plan, change));
   const saveTask = (id: string, change: Partial<AssignmentTask>) =>
-    save({ tasks: plan.content.tasks.map((task) => (task.id === id ? { ...task, ...change } : task)) });
+    save(({ tasks }) => ({
+      tasks: tasks.map((task) => (task.id === id ? withoutAbsent<AssignmentTask>({ ...task, ...change }) : task)),
+    }));
   return {
     // Only a draft can leave the choice to what stands above it again.
     phaseModel: ({ id }: AssignmentPhase, chosen: AgentModelSelection | undefined) => {
       const defaultModel = asAssignmentModel(chosen);
       if (isDraft)
-        save({
-          phases: plan.content.phases.map((phase) =>
-            phase.id === id ? withoutAbsent({ ...phase, defaultModel }) : phase,
-          ),
-        });
+        save(({ phases }) => ({
+          phases: phases.map((phase) => (phase.id === id ? withoutAbsent({ ...phase, defaultModel }) : phase)),
+        }));
       else if (defaultModel)
         void work.do(() => api.invoke('assignment:updateUnlinkedPhaseModel', ...ids, id, defaultModel));
     },
     taskModel: (task: AssignmentTask, chosen: AgentModelSelection | undefined) => {
       const model = asAssignmentModel(chosen);
-      if (isDraft)
-        save({
-          tasks: plan.content.tasks.map((each) => (each.id === task.id ? withoutAbsent({ ...each, model }) : each)),
-        });
+      if (isDraft) saveTask(task.id, { model });
       else if (model) void work.do(() => api.invoke('assignment:updateUnlinkedWorkerModel', ...ids, task.id, model));
     },
     taskScope: ({ id }: AssignmentTask, workerScope: AssignmentWorkerScope) =>
@@ -77,7 +72,7 @@ function useChoices({ plan, work }: SideProps) {
         : void work.do(() => api.invoke('assignment:updateUnlinkedWorkerScope', ...ids, id, workerScope)),
     scope: (workerScope: AssignmentWorkerScope) =>
       isDraft
-        ? save({ workerScope })
+        ? save(() => ({ workerScope }))
         : void work.do(() => api.invoke('assignment:updateWorkerScope', ...ids, workerScope)),
   };
 }
@@ -339,16 +334,10 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
           task={task}
           plan={plan}
           onClose={() => setEditing(false)}
-          onSave={(tasks) =>
-            work.send(() =>
-              api.invoke(
-                'assignment:saveDraft',
-                plan.projectId,
-                plan.coordinatorThreadId,
-                { ...plan.content, tasks },
-                { source: 'manual', actor: 'user' },
-              ),
-            )
+          onSave={(changed) =>
+            work.changeDraft(plan, ({ tasks }) => ({
+              tasks: tasks.map((each) => (each.id === changed.id ? changed : each)),
+            }))
           }
         />
       )}
