@@ -58,7 +58,7 @@ function validatePhase(value: unknown, index: number): AssignmentPhase {
   return {
     id: requireString(record['id'], `${label} ID`),
     title: requireString(record['title'], `${label} title`),
-    description: requireString(record['description'], `${label} description`),
+    description: requireString(record['description'], `${label} description`, true),
     ...textsOf(record, ['info']),
     ...(defaultModel && { defaultModel }),
     ...optional(record, 'workerScope', (scope) => validateAssignmentWorkerScope(scope, `${label} worker scope`)),
@@ -74,7 +74,7 @@ function validateTask(value: unknown, index: number): AssignmentTask {
     id: requireString(record['id'], `${label} ID`),
     phaseId: requireString(record['phaseId'], `${label} phase ID`),
     title: requireString(record['title'], `${label} title`),
-    description: requireString(record['description'], `${label} description`),
+    description: requireString(record['description'], `${label} description`, true),
     ...textsOf(record, ['info']),
     prompt: requireString(record['prompt'], `${label} prompt`),
     owner,

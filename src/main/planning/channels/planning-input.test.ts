@@ -73,13 +73,21 @@ test('a value keeps its known fields, and a plan nothing of what became of it', 
   expect(
     validateAssignmentContent({
       ...plan,
-      phases: [{ ...phase, info: 7, defaultModel: { ...model, extra: 1 } }],
-      tasks: [{ ...task, status: 'completed', threadId: 't', workerScope: { mode: 'dedicated', bucketId: 'b' } }],
+      phases: [{ ...phase, description: '', info: 7, defaultModel: { ...model, extra: 1 } }],
+      tasks: [
+        {
+          ...task,
+          description: '',
+          status: 'completed',
+          threadId: 't',
+          workerScope: { mode: 'dedicated', bucketId: 'b' },
+        },
+      ],
     }),
   ).toEqual({
     ...plan,
-    phases: [{ ...phase, defaultModel: model }],
-    tasks: [{ ...task, status: 'planned', workerScope: { mode: 'dedicated' } }],
+    phases: [{ ...phase, description: '', defaultModel: model }],
+    tasks: [{ ...task, description: '', status: 'planned', workerScope: { mode: 'dedicated' } }],
   });
   expect(validateSpecContent({ ...content, extra: 1 })).toEqual(content);
   expect(validateEngineeringSpecInput({ ...spec, extra: 1 })).toEqual({
