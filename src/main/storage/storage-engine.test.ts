@@ -9,6 +9,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
@@ -246,6 +247,16 @@ describe('growing files', () => {
     });
     expect(await storage.readRawChunk('log', 8, 3)).toMatchObject({ bytesRead: 0, nextByte: 8 });
   });
+});
+
+test('a folder goes also while the program that it was for still writes there', async () => {
+  put('account/1', '');
+  let file = 1;
+  const writing = setInterval(() => void writeFile(join(root, `account/${++file}`), '').catch(() => undefined), 0);
+  setTimeout(() => clearInterval(writing), 150);
+  await storage.remove('account');
+  clearInterval(writing);
+  expect(existsSync(join(root, 'account'))).toBe(false);
 });
 
 test("planning documents lie in the project's own folder", async () => {

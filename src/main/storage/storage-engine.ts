@@ -134,7 +134,8 @@ export class StorageEngine {
   async remove(relativePath: string): Promise<void> {
     const path = this.resolve(relativePath);
     if (path === this.root) throw new Error('The configuration root cannot be removed');
-    await rm(path, { recursive: true, force: true });
+    // A program that is just ending may still write there.
+    await rm(path, { recursive: true, force: true, maxRetries: 5 });
   }
 
   exists(relativePath: string): Promise<boolean> {
