@@ -212,6 +212,24 @@ test('a design that cannot be exported says why, and the next one still can', as
   await expect(run('designs/empty', 'pdf')).rejects.toThrow('This design has no screens to export');
 });
 
+async function coloursOf(dataUrl: string | null): Promise<string[]> {
+  const { data, info } = await sharp(Buffer.from(dataUrl?.split(',')[1] ?? '', 'base64'))
+    .removeAlpha()
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  const colours = new Set<string>();
+  for (let at = 0; at < data.length; at += info.channels) colours.add(data.subarray(at, at + 3).toString('hex'));
+  return [...colours];
+}
+
+test('the picture of a canvas waits for a long screen', async () => {
+  const long = `<!--${'x'.repeat(60_000_000)}-->`;
+  write('designs/long-screen', { 'index.html': `${long}<body style="margin:0;background:#0f0">` });
+  const { url } = await previews.open(join(root, 'designs/long-screen'));
+  const { dataUrl } = await new PagePhotographer(async () => web).take(`${url}__tdl/canvas.html`, 480);
+  expect(await coloursOf(dataUrl)).toContain('00ff00');
+});
+
 test('a screen that loops for ever leaves the others on the canvas', async () => {
   const screen = (colour: string) => `<body style="margin:0;background:${colour}">`;
   write('designs/canvas', {
@@ -221,13 +239,7 @@ test('a screen that loops for ever leaves the others on the canvas', async () =>
   });
   const { url } = await previews.open(join(root, 'designs/canvas'));
   const { dataUrl } = await new PagePhotographer(async () => web).take(`${url}__tdl/canvas.html`, 480);
-  const { data, info } = await sharp(Buffer.from(dataUrl?.split(',')[1] ?? '', 'base64'))
-    .removeAlpha()
-    .raw()
-    .toBuffer({ resolveWithObject: true });
-  const colours = new Set<string>();
-  for (let at = 0; at < data.length; at += info.channels) colours.add(data.subarray(at, at + 3).toString('hex'));
-  expect([...colours]).toEqual(expect.arrayContaining(['ff0000', '0000ff']));
+  expect(await coloursOf(dataUrl)).toEqual(expect.arrayContaining(['ff0000', '0000ff']));
   // A tab with the canvas comes to rest, too.
   const frames = await withHiddenPage(web, 'tab', { width: 1_280, height: 800 }, async (view) => {
     watchCanvasIn(view);

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { createWorkQueue } from '../../../lib/async/work-queue.ts';
 import { withTimeout } from '../../../lib/async/timing.ts';
 import { isVideoCaptureUrl, videoCaptureShownScript } from '../../../lib/design/composition-scripts.ts';
@@ -17,6 +18,7 @@ const PAGE_TIMEOUT_MS = 4_000;
 const CANVAS_TIMEOUT_MS = 12_000;
 /** Its footage is read first. */
 const FILM_TIMEOUT_MS = 15_000;
+const SCREENS_MS = 6_000;
 const CANVAS_PATIENCE_MS = 1_000;
 const START_TIMEOUT_MS = 30_000;
 /** The browser of the pictures stays for the next ones. */
@@ -27,6 +29,14 @@ export const SETTLED = `${REMOVE_CONTROLS} Promise.race([
     .filter((each) => Number.isFinite(each.effect?.getComputedTiming().endTime)).map((each) => each.finished.catch(() => {})))),
   new Promise((resolve) => setTimeout(resolve, 600)),
 ]).then(() => true)`;
+
+/** Whether a screen in view is still on its way. */
+const AWAITS_SCREEN = `[...document.querySelectorAll('iframe')].some((frame) => {
+  const { top, left } = frame.getBoundingClientRect();
+  const page = frame.contentDocument;
+  return top < innerHeight && left < innerWidth &&
+    (frame.closest('.arriving') !== null || (page !== null && (page.readyState !== 'complete' || page.URL === 'about:blank')));
+})`;
 
 export const NO_PICTURE: WorkPicture = { dataUrl: null, width: 0, height: 0 };
 
@@ -80,7 +90,7 @@ export class PagePhotographer {
       const isCanvas = url.endsWith(`/${CANVAS_PATH}`);
       if (isCanvas) endWatch = watchCanvas(view, CANVAS_PATIENCE_MS);
       const longest = isCanvas ? CANVAS_TIMEOUT_MS : isVideoCaptureUrl(url) ? FILM_TIMEOUT_MS : PAGE_TIMEOUT_MS;
-      const shot = await withTimeout(shoot(view, url), longest, 'The page took too long');
+      const shot = await withTimeout(shoot(view, url, isCanvas), longest, 'The page took too long');
       return shot.length === 0 ? NO_PICTURE : await fit(shot, maxWidth);
     } finally {
       endWatch?.();
@@ -89,9 +99,17 @@ export class PagePhotographer {
   }
 }
 
-async function shoot(view: View, url: string): Promise<Uint8Array> {
+/** The screens of a canvas are read only once they are in view, after the canvas itself has loaded. */
+async function screensShown({ mainFrame }: View): Promise<void> {
+  const latest = Date.now() + SCREENS_MS;
+  // The look is lost where a script that hangs is ended.
+  while (Date.now() < latest && (await mainFrame.evaluate(AWAITS_SCREEN).catch(() => true))) await wait(50);
+}
+
+async function shoot(view: View, url: string, isCanvas: boolean): Promise<Uint8Array> {
   await view.navigation.load(url);
   return view.surface.whilePainting(async () => {
+    if (isCanvas) await screensShown(view);
     if (isVideoCaptureUrl(url)) await view.mainFrame.evaluate(videoCaptureShownScript());
     await view.mainFrame.evaluate(SETTLED);
     return view.capture();
