@@ -1,6 +1,7 @@
 import { parseJson } from '../../lib/formats/parse-json.ts';
 import { lastText } from '../../lib/text-bounds.ts';
 import { normalizedToolName } from '../../lib/conversation/tool-names.ts';
+import { wasRefused, wasSkipped } from '../../lib/conversation/unmade-calls.ts';
 import type {
   ReceiptCheck,
   ReceiptCommit,
@@ -78,7 +79,7 @@ export function toolCallsFromParts(partsJson: string): ReceiptToolCall[] {
   });
 }
 
-/** The commands that came to an end; what still runs proves nothing yet. */
+/** The commands that came to an end; what was never begun proves nothing, nor does what still runs. */
 export function checksFromToolCalls(
   calls: readonly ReceiptToolCall[],
   { checks: limit, checkTail }: Pick<ReceiptBounds, 'checks' | 'checkTail'> = RECEIPT_BOUNDS,
@@ -86,6 +87,9 @@ export function checksFromToolCalls(
   const checks = calls.flatMap(({ tool, status, input, output, error, metadata = {} }): ReceiptCheck[] => {
     const command = UNBOUNDED_MUTATING_TOOLS.has(normalizedToolName(tool)) ? commandOf(input) : undefined;
     if (command === undefined || !OUTCOMES.includes(status)) return [];
+    if (wasRefused({ error, metadata }) || wasSkipped({ error })) return [];
+    // The turn ended before its command did.
+    if (status === 'completed' && metadata['leftRunning'] === true) return [];
     const exitCode = numberOf(metadata, 'exit', 'exitCode', 'exit_code');
     const passed = status === 'completed' && (exitCode === undefined || exitCode === 0);
     const tail = boundedTail(output || error, checkTail);

@@ -7,7 +7,7 @@ import {
   type ToolKind,
 } from '../../../lib/conversation/tool-names.ts';
 import type { ToolPart } from '../../../lib/types/agent-message.ts';
-import { appRefusalIn } from '../../../lib/conversation/app-refusals.ts';
+import { wasRefused, wasSkipped } from '../../../lib/conversation/unmade-calls.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { appToolLine, type NamedUtilities } from './app-tool-line.ts';
 
@@ -41,24 +41,13 @@ const VERBS: Record<ToolKind, [string, string, string]> = {
   other: ['Used', 'Use', 'Using'],
 };
 
-/** The call was never made. */
-export const wasRefused = ({ state }: ToolPart): boolean =>
-  state.metadata?.['refused'] === true ||
-  appRefusalIn(state.error) !== undefined ||
-  /^(The user (rejected (this action\.|permission to use this specific tool call)|declined this tool call$|doesn't want to proceed with this tool use\.)|Codex \w+ was declined$)/.test(
-    state.error ?? '',
-  );
-
-/** Claude Code leaves out what it had not begun when the turn ended, as after a call that was rejected. */
-export const wasSkipped = ({ state }: ToolPart): boolean => state.error?.startsWith('[Tool call skipped: ') ?? false;
-
 /** How a call reads: verb, target and what the agent says of it. */
 export function lineOf(part: ToolPart, folder: string, utilities: NamedUtilities = []): ToolLine {
   const { input, status } = part.state;
   const kind = toolKindOf(part.tool);
   const own = appToolLine(part, utilities);
   const [done, now, doing] = own?.verbs ?? VERBS[kind];
-  const wasTried = status === 'error' && !own && !wasRefused(part) && !wasSkipped(part);
+  const wasTried = status === 'error' && !own && !wasRefused(part.state) && !wasSkipped(part.state);
   const verb = status === 'completed' || wasTried ? done : now;
   if (own) return { verb, doing, code: shortCommand(own.code ?? '', folder), note: own.note ?? '' };
   const code = targetOf(part, kind, folder);

@@ -4,6 +4,7 @@ import { APP_NAME } from '../../../lib/brand.ts';
 import { appRefusalIn } from '../../../lib/conversation/app-refusals.ts';
 import { STOPPED_BY_USER } from '../../../lib/conversation/tool-call-labels.ts';
 import { toolKindOf } from '../../../lib/conversation/tool-names.ts';
+import { wasRefused, wasSkipped } from '../../../lib/conversation/unmade-calls.ts';
 import type { ActivityStatus, ToolPart } from '../../../lib/types/agent-message.ts';
 import { languageOf } from '../../files/path-names.ts';
 import { DiffView } from '../../diff/diff-view.tsx';
@@ -15,7 +16,7 @@ import { changesOf, editsOf } from './line-changes.ts';
 import { Picture } from '../markdown/picture.tsx';
 import { pictureName } from '../markdown/picture-address.ts';
 import { MARKS, Output, statusIn, StepRow, Took } from './step-row.tsx';
-import { argumentLines, commandOf, lineOf, pathOf, wasRefused, wasSkipped } from './tool-line.ts';
+import { argumentLines, commandOf, lineOf, pathOf } from './tool-line.ts';
 
 export const ToolRow = memo(function ToolRow({
   part,
@@ -33,9 +34,9 @@ export const ToolRow = memo(function ToolRow({
   const refusal = appRefusalIn(part.state.error);
   const unfinished = refusal
     ? `Refused by ${APP_NAME}: ${refusal.why}`
-    : wasRefused(part)
+    : wasRefused(part.state)
       ? 'Rejected'
-      : wasSkipped(part)
+      : wasSkipped(part.state)
         ? 'Not run'
         : part.state.error === STOPPED_BY_USER && 'Stopped by you';
   if (unfinished)
