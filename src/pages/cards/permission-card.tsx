@@ -211,12 +211,13 @@ function marked({ text, harm = [] }: CommandStep): ReactNode {
 
 /** How much of the file a change concerns, if it isn't one place. */
 function reachOf(isWhole: boolean, input: Record<string, unknown>): string | undefined {
+  if (input['new_source']) return 'A cell of the notebook then holds this.';
   if (isWhole) return 'The file then holds this and nothing else.';
   return input['replace_all'] || input['replaceAll'] ? 'Wherever it stands in the file.' : undefined;
 }
 
 /** What is to be allowed, in words and as it would be done. */
-function askedFor(
+export function askedFor(
   request: PermissionRequest,
   folder: string,
 ): {
@@ -261,10 +262,14 @@ function askedFor(
     case 'write': {
       // Nobody agrees to a change they can't read. Without a path, the arguments stand there already.
       const { edits, isWhole } = editsAsked(patterns.length ? input : {});
+      const isEmptied = patterns.length > 0 && input['content'] === '';
+      const isPath = ({ text }: CommandStep) => patterns.some((path) => text.endsWith(`: ${path}`));
+      // Where it brings no new text, as when a file is moved, the arguments tell it.
+      const isTold = edits.length > 0 || isEmptied || !patterns.length;
       return {
         title: patterns.length > 1 ? 'Change these files?' : 'Change this file?',
-        about: edits.length ? reachOf(isWhole, input) : undefined,
-        steps: paths,
+        about: isEmptied ? 'The file is then empty.' : edits.length ? reachOf(isWhole, input) : undefined,
+        steps: isTold ? paths : [...paths, ...called.filter((step) => !isPath(step))],
         isCode: true,
         edits: edits.map(({ before = '', after = '' }) => ({ before: showMarks(before), after: showMarks(after) })),
       };

@@ -49,7 +49,8 @@ export function editsIn(tool: string, input: Record<string, unknown>): Sides[] {
 
 /** What a call that is asked for would do. Agents name it as they like: only its arguments tell whether it puts a whole file in place. */
 export function editsAsked(input: Record<string, unknown>): { edits: Sides[]; isWhole: boolean } {
-  const edits = editsIn('edit', input);
+  const cell = firstText(input, 'new_source');
+  const edits = cell ? [{ before: '', after: cell }] : editsIn('edit', input);
   const isWhole = edits.length === 0;
   return {
     edits: (isWhole ? editsIn('write', input) : edits).filter(({ before, after }) => before !== after),
