@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { Thread } from '../../lib/types/thread.ts';
 import { EMPTY_DRAFT, type Draft } from '../state/drafts.ts';
 import { Store } from '../state/store.ts';
@@ -41,7 +41,8 @@ test('words for a question that closes at that moment are back in the composer, 
   const cards = new Store(asked(Date.now()));
   let begunAt = Date.now();
   const drafts = { of: () => draft, begunAt: () => begunAt, change: (_thread: Thread, next: Draft) => draft.set(next) };
-  const workspace = { drafts, waiting: { cards } } as unknown as Workspace;
+  const outbox = { awaits: vi.fn(() => false) };
+  const workspace = { drafts, outbox, waiting: { cards } } as unknown as Workspace;
   const thread = { id: 't' } as Thread;
   wordTakers(workspace).set('q', async () => {
     cards.set(new Map());
@@ -50,7 +51,9 @@ test('words for a question that closes at that moment are back in the composer, 
   expect([answerByComposer(workspace, thread), draft.get().text]).toEqual([false, 'Weekly']);
   cards.set(asked(begunAt + 1_000));
   begunAt += 2_000;
-  expect(answerByComposer(workspace, thread)).toBe(true);
+  // A picture that is still on its way belongs to them, and no card takes one.
+  outbox.awaits.mockReturnValueOnce(true);
+  expect([1, 2].map(() => answerByComposer(workspace, thread))).toEqual([false, true]);
   expect(draft.get().text).toBe('');
   draft.set({ ...draft.get(), text: 'And then' });
   await expect.poll(() => draft.get().text).toBe('Weekly\n\nAnd then');

@@ -14,9 +14,11 @@ export const wordTakers = perWorkspace(() => new Map<string, (words: string) => 
 
 /** What is written below a question answers it. False when it is a message like any other, as one that was begun before the question was read. */
 export function answerByComposer(workspace: Workspace, thread: Thread): boolean {
-  const { drafts, waiting } = workspace;
+  const { drafts, outbox, waiting } = workspace;
   const { text, files, comments, answers, replaces, before = EMPTY_DRAFT } = drafts.of(thread).get();
-  if (!text.trim() || files.length || comments?.length || answers || replaces) return false;
+  // No card takes a file.
+  const hasMore = files.length > 0 || outbox.awaits(thread.id) || comments?.length || answers || replaces;
+  if (!text.trim() || hasMore) return false;
   const takers = wordTakers(workspace);
   const cards = () => waiting.cards.get().get(thread.id) ?? [];
   for (const { id, kind, request } of cards()) {

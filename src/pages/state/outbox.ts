@@ -84,6 +84,11 @@ export class Outbox {
     });
   }
 
+  /** Whether what was pasted or dropped is still on its way into the thread's message. */
+  awaits(threadId: string): boolean {
+    return this.#pastes.has(threadId) || this.#additions.has(threadId);
+  }
+
   /** The next message leaves the running turn alone, as does any that this would not take. */
   async send(thread: Thread, isNext = false): Promise<void> {
     const { drafts, features, notices } = this.#workspace;
