@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { API_CONTRACT_HEADING } from '../../lib/assignment/api-access.ts';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
+import { EMPTY_DRAFT, type Draft } from '../state/drafts.ts';
+import { Store } from '../state/store.ts';
 import { entriesOf } from './ask-actions.tsx';
 import { askOf, type TurnItem } from './turns.ts';
 
@@ -53,6 +55,30 @@ test('a message is sent again at once as long as nobody loses an answer with it'
   expect(sent).toEqual([0, 0, 1]);
   asked.mock.calls[0]?.[0].run();
   expect(sendAgain.mock.calls.map(([, { replaces }]) => replaces)).toEqual(['last', 'first']);
+});
+
+test('of earlier messages that are taken up one after the other, only what was added to one comes back', () => {
+  const messages = ['first', 'last'].map((id): AgentMessage => {
+    const text = { type: 'text' as const, id: `${id}-text`, messageID: id, text: id };
+    return { id, role: 'user', createdAt: 0, parts: [text] };
+  });
+  const draft = new Store<Draft>(EMPTY_DRAFT);
+  const workspace = {
+    currentThread: () => ({ id: 'thread' }),
+    open: { get: () => ({ conversation: { isStored, shown: { get: () => ({ messages }) } } }) },
+    drafts: { of: () => draft, change: (_thread: unknown, next: Draft) => draft.set(next) },
+    composer: { current: null },
+  };
+  const [first, last] = messages.map((message) => () => {
+    const turn = { id: message.id, lastId: message.id, stretches: [], items: [], tasks: [], ask: askOf(message) };
+    const entries = entriesOf(workspace as never, turn, false);
+    entries.find(({ label }) => label === 'Write it anew')?.run?.();
+    return draft.get().before;
+  });
+  expect([first?.(), last?.()]).toEqual([undefined, undefined]);
+  const files = [{ path: '/p/plan.png', name: 'plan.png', mime: 'image/png' }];
+  draft.update((now) => ({ ...now, files }));
+  expect(first?.()).toMatchObject({ text: 'last', files });
 });
 
 test('a message is deleted once it is stored, as its agent would get one on its way all the same', () => {

@@ -6,6 +6,7 @@ import { cutText } from '../../lib/text-bounds.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { agentName } from '../harnesses/harness-facts.ts';
 import { isEmpty, type Draft } from '../state/drafts.ts';
+import { saysTheSame } from '../state/says-the-same.ts';
 import { useSelected } from '../state/store.ts';
 import { isAtWork } from '../state/threads.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
@@ -38,6 +39,9 @@ export function AskActions({ turn }: { turn: AskedTurn }) {
 
 const isBusy = (thread: Thread | undefined): boolean => !thread || isAtWork(thread) || thread.userInputLocked;
 
+/** What somebody may have changed of a message that they took up. */
+const partsOf = ({ text, files, comments }: Draft) => [text, files, comments];
+
 export function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean): MenuEntry[] {
   const { drafts, harnesses, notices, outbox, threads } = workspace;
   const thread = workspace.currentThread();
@@ -63,8 +67,9 @@ export function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean):
   const writeAnew = () => {
     const now = drafts.of(thread).get();
     const taken = conversation.shown.get().messages.find(({ id }) => id === now.replaces);
+    const asSent = taken && draftOf(askOf(taken), thread);
     // One that was taken up and left as it was stands in the conversation.
-    const before = taken && draftOf(askOf(taken), thread).text === now.text ? now.before : now;
+    const before = asSent && saysTheSame(partsOf(asSent), partsOf(now)) ? now.before : now;
     write({ ...again, ...(before && !isEmpty(before) && { before }) });
   };
   const reply = () => {
