@@ -18,6 +18,7 @@ export function Speaker({ message, author }: { message: AgentMessage; author: Me
     const text = message.parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join(' ');
     drafts.change(thread, {
       ...drafts.of(thread).get(),
+      replaces: undefined,
       answers: {
         messageId: message.id,
         speakerName: name,
