@@ -60,7 +60,7 @@ export function QuestionCard({
   if (!question) return null;
 
   const last = at === card.questions.length - 1;
-  const ready = chosen.length > 0;
+  const ready = given(chosen).length > 0;
   const facts = [
     ...(question.multiple && options.length > 1 ? ['Choose any number'] : []),
     ...(card.questions.length > 1 ? [`${at + 1} of ${card.questions.length}`] : []),
@@ -92,7 +92,7 @@ export function QuestionCard({
   };
   /** Whether it reached the agent, or is kept for the last question's answer. */
   async function go(next = answers): Promise<boolean> {
-    if (!next[at]?.length || busy) return false;
+    if (!given(next[at] ?? []).length || busy) return false;
     if (!last) {
       show(at + 1, next);
       return true;
