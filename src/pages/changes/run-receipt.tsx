@@ -12,6 +12,7 @@ import { StepRow } from '../conversation/steps/step-row.tsx';
 import { crewStatuses } from '../state/crew.ts';
 import { placeOfThread, reach, type FilePlace } from '../state/file-place.ts';
 import { useSelected } from '../state/store.ts';
+import { isAtWork } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { Delta } from '../ui/delta.tsx';
@@ -43,7 +44,11 @@ export function RunReceiptView({ thread }: { thread: Thread }) {
   const place = placeOfThread(thread);
   const answer = useAnswer(
     thread.id,
-    () => api.invoke('receipt:read', thread.projectId, thread.id, undefined, true),
+    async () => ({
+      // The commands and files of a turn are known at its end.
+      isWhole: !isAtWork(thread),
+      receipt: await api.invoke('receipt:read', thread.projectId, thread.id, undefined, true),
+    }),
     thread.status,
   );
   const crew = useCrewRecord(thread);
@@ -59,11 +64,13 @@ export function RunReceiptView({ thread }: { thread: Thread }) {
         <FailedAnswer of={answer} />
       </div>
     );
+  const { isWhole, receipt } = answer.value;
   return (
     <div className="scroll receipt">
-      <Receipt receipt={answer.value} place={place} />
-      {crew?.value?.elsewhere.map(({ worker, receipt }) => (
-        <Receipt key={worker.id} receipt={receipt} place={placeOfThread(worker)} scope={receipt.scope.name} />
+      {!isWhole && <StateLine mark="run">What this turn does is listed here once it has ended.</StateLine>}
+      <Receipt receipt={receipt} place={place} isWhole={isWhole} />
+      {crew?.value?.elsewhere.map(({ worker, receipt: there }) => (
+        <Receipt key={worker.id} receipt={there} place={placeOfThread(worker)} scope={there.scope.name} />
       ))}
       {crew?.failure && <FailedAnswer of={crew} />}
       <ThreadPictures thread={thread} />
@@ -79,8 +86,18 @@ function useCrewRecord(thread: Thread) {
   return useAnswer(thread.id, () => readCrewRecord(api, threads, thread), `${thread.status} ${statuses}`);
 }
 
-/** `scope` names a checkout that is not the thread's own. */
-function Receipt({ receipt, place, scope }: { receipt: RunReceipt; place: FilePlace; scope?: string }) {
+/** `scope` names a checkout that is not the thread's own. Only a whole one proves that nothing was done. */
+function Receipt({
+  receipt,
+  place,
+  scope,
+  isWhole = false,
+}: {
+  receipt: RunReceipt;
+  place: FilePlace;
+  scope?: string;
+  isWhole?: boolean;
+}) {
   const { commits, files, uncommitted, checks, totals, uncommittedTotals, checkCounts, truncated, state, reason } =
     receipt;
   const ended = [
@@ -99,7 +116,7 @@ function Receipt({ receipt, place, scope }: { receipt: RunReceipt; place: FilePl
           {scope === undefined ? reason : `${scope}: ${reason}`}
         </StateLine>
       )}
-      {scope === undefined && !reason && !commits.length && !uncommitted.length && !checks.length && (
+      {isWhole && !reason && !commits.length && !uncommitted.length && !checks.length && (
         <StateLine mark="todo">
           {state === 'ready'
             ? 'This thread has run no command yet, and changed no tracked file.'
