@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { Thread } from '../../lib/types/thread.ts';
 import { EMPTY_DRAFT, type Draft } from '../state/drafts.ts';
+import type { ElementComment } from '../state/element-comments.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { answerByComposer, optionsMeant, wordTakers } from './words-for-cards.ts';
@@ -36,7 +37,8 @@ test('of options that differ in signs or accents alone, the one that was written
 });
 
 test('words for a question that closes at that moment are back in the composer, and those begun before it came are a message', async () => {
-  const draft = new Store<Draft>({ ...EMPTY_DRAFT, text: 'Weekly' });
+  const comment = { id: 'c', words: 'Too sm' } as ElementComment;
+  const draft = new Store<Draft>({ ...EMPTY_DRAFT, text: 'Weekly', comment });
   const asked = (createdAt: number) => new Map([['t', [{ kind: 'question', id: 'q', request: { createdAt } }]]]);
   const cards = new Store(asked(Date.now()));
   let begunAt = Date.now();
@@ -54,7 +56,8 @@ test('words for a question that closes at that moment are back in the composer, 
   // A picture that is still on its way belongs to them, and no card takes one.
   outbox.awaits.mockReturnValueOnce(true);
   expect([1, 2].map(() => answerByComposer(workspace, thread))).toEqual([false, true]);
-  expect(draft.get().text).toBe('');
+  // One that is being written on a page is no part of them.
+  expect(draft.get()).toEqual({ ...EMPTY_DRAFT, comment });
   draft.set({ ...draft.get(), text: 'And then' });
   await expect.poll(() => draft.get().text).toBe('Weekly\n\nAnd then');
 });

@@ -2,7 +2,7 @@ import { mayAnswer } from '../../lib/conversation/decided.ts';
 import { plainText } from '../../lib/search/words.ts';
 import type { QuestionOption } from '../../lib/types/agent-message.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { EMPTY_DRAFT } from '../state/drafts.ts';
+import { leftBehind } from '../state/drafts.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import type { Workspace } from '../state/workspace.ts';
 
@@ -15,7 +15,8 @@ export const wordTakers = perWorkspace(() => new Map<string, (words: string) => 
 /** What is written below a question answers it. False when it is a message like any other, as one that was begun before the question was read. */
 export function answerByComposer(workspace: Workspace, thread: Thread): boolean {
   const { drafts, outbox, waiting } = workspace;
-  const { text, files, comments, answers, replaces, before = EMPTY_DRAFT } = drafts.of(thread).get();
+  const draft = drafts.of(thread).get();
+  const { text, files, comments, answers, replaces } = draft;
   // No card takes a file.
   const hasMore = files.length > 0 || outbox.awaits(thread.id) || comments?.length || answers || replaces;
   if (!text.trim() || hasMore) return false;
@@ -24,7 +25,7 @@ export function answerByComposer(workspace: Workspace, thread: Thread): boolean 
   for (const { id, kind, request } of cards()) {
     const taken = kind === 'question' && mayAnswer(request, drafts.begunAt(thread)) && takers.get(id)?.(text.trim());
     if (!taken) continue;
-    drafts.change(thread, before);
+    drafts.change(thread, leftBehind(draft));
     void taken.then((hasArrived) => {
       // A card that is still there shows them itself.
       if (hasArrived || cards().some((card) => card.id === id)) return;

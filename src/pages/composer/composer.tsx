@@ -7,7 +7,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { answerByComposer } from '../cards/words-for-cards.ts';
 import { KeptChanges } from '../changes/kept-changes.tsx';
 import { UnseenText } from '../files/unseen-text.tsx';
-import { EMPTY_DRAFT, isEmpty, type Draft, type DraftFile, type DraftReference } from '../state/drafts.ts';
+import { isEmpty, leftBehind, type Draft, type DraftFile, type DraftReference } from '../state/drafts.ts';
 import { canSendNext } from '../state/outbox.ts';
 import { isForLaterModel, isForLaterRights, takesNoWords } from '../state/outgoing-message.ts';
 import { plainWords } from '../state/plain-words.ts';
@@ -260,7 +260,7 @@ function AboutDraft({ thread, draft }: { thread: Thread; draft: Draft }) {
           <button type="button" className="quiet" onClick={sendAsNew}>
             Send as a new one
           </button>
-          <button type="button" className="quiet" onClick={() => drafts.change(thread, draft.before ?? EMPTY_DRAFT)}>
+          <button type="button" className="quiet" onClick={() => drafts.change(thread, leftBehind(draft))}>
             Cancel
           </button>
         </p>

@@ -471,7 +471,8 @@ const surelySaved = ({ saving, earlierDraft, savedDraft }: Entry): Draft | undef
   saving > 0 ? earlierDraft : savedDraft;
 
 /** What stands in the composer once a message has left it. */
-const leftBehind = ({ before = EMPTY_DRAFT, comment }: Draft): Draft => (comment ? { ...before, comment } : before);
+export const leftBehind = ({ before = EMPTY_DRAFT, comment }: Draft): Draft =>
+  comment ? { ...before, comment } : before;
 
 function jsonOf({ draft, sent }: Entry): string | null {
   if (sent.length > 0) return JSON.stringify({ ...draft.get(), sent });
