@@ -310,6 +310,7 @@ test('an agent that is asked for a specification again has its next version writ
   // What the user has chosen by then holds.
   expect(driver.prompts.at(-1)?.settings).toMatchObject({ permissionLevel: 'auto_review' });
   await reaches('spec');
+  await soon(() => expect(host.state.sessionIdleFinalizations.size).toBe(0));
 });
 
 test('the agent may ask in any words, and writes nothing unasked', async () => {
