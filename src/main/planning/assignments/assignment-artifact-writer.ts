@@ -45,11 +45,11 @@ export class AssignmentArtifactWriter {
   }
 
   async writeAuditChecklist(plan: Coordinated, task: AssignmentTask): Promise<void> {
-    if (task.threadId) await this.#write(plan, checklistFile(task.threadId), exportAuditChecklist(task));
+    if (task.threadId) await this.#write(plan, checklistFile(task), exportAuditChecklist(task));
   }
 
-  async writeTaskEvidence(plan: Coordinated, threadId: string, kind: EvidenceKind, content: string): Promise<void> {
-    const file = evidenceFile(threadId, kind);
+  async writeTaskEvidence(plan: Coordinated, task: AssignmentTask, kind: EvidenceKind, content: string): Promise<void> {
+    const file = evidenceFile(task, kind);
     await this.#write(plan, file, content);
     // A file server dates files by its own clock, and tasks begin by this one. Where all files are another user's, only that one
     // may date them.
@@ -58,16 +58,22 @@ export class AssignmentArtifactWriter {
     await utimes(path, now, now).catch(() => undefined);
   }
 
-  async readCheck(plan: Coordinated, { threadId }: AssignmentTask): Promise<string | null> {
-    if (!threadId) return null;
-    return this.#files.read(plan.projectId, plan.coordinatorThreadId, evidenceFile(threadId, 'check'));
+  /** The path as prompts name it. Earlier versions kept that of all the coordinator's tasks in one place. */
+  async readEvidence({ projectId, coordinatorThreadId }: Coordinated, task: AssignmentTask, kind: EvidenceKind) {
+    const own = evidenceFile(task, kind);
+    for (const file of new Set([own, evidenceFile({ ...task, owner: 'worker' }, kind)])) {
+      const text = await this.#files.read(projectId, coordinatorThreadId, file);
+      if (text !== null) return { path: this.#files.relativePath(projectId, coordinatorThreadId, file), text };
+    }
+    return { path: this.#files.relativePath(projectId, coordinatorThreadId, own), text: null };
   }
 
   /** Fails unless the task's thread submitted both kinds since it began. */
-  async requireWorkerTestEvidence(plan: Coordinated, { id, threadId, startedAt = 0 }: AssignmentTask): Promise<void> {
+  async requireWorkerTestEvidence(plan: Coordinated, task: AssignmentTask): Promise<void> {
+    const { id, threadId, startedAt = 0 } = task;
     if (!threadId) throw invalidTransition('Task thread is missing');
     const isFresh = async (kind: EvidenceKind): Promise<boolean> => {
-      const file = evidenceFile(threadId, kind);
+      const file = evidenceFile(task, kind);
       const { size, mtimeMs } = await stat(
         await this.#files.absolutePath(plan.projectId, plan.coordinatorThreadId, file),
       );
@@ -84,5 +90,10 @@ export class AssignmentArtifactWriter {
   }
 }
 
-export const checklistFile = (threadId: string): string => `tasks/${threadId}/audit-checklist.md`;
-export const evidenceFile = (threadId: string, kind: EvidenceKind): string => `tasks/${threadId}/test/${kind}.txt`;
+type Placed = Pick<AssignmentTask, 'id' | 'owner' | 'threadId'>;
+
+/** A worker has one task in its thread, and the coordinator all of its own. */
+export const taskFolder = ({ id, owner, threadId }: Placed): string =>
+  owner === 'senior' ? `tasks/${threadId}/task-${encodeURIComponent(id)}` : `tasks/${threadId}`;
+export const checklistFile = (task: Placed): string => `${taskFolder(task)}/audit-checklist.md`;
+export const evidenceFile = (task: Placed, kind: EvidenceKind): string => `${taskFolder(task)}/test/${kind}.txt`;

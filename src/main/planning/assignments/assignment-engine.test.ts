@@ -211,6 +211,20 @@ test('a report counts once it is stored, also when the plan cannot be written do
   expect(await report).toMatchObject({ task: { status: 'attention' }, idempotent: false });
 });
 
+test('each task that the coordinator does itself keeps its own evidence', async () => {
+  await using it = await testAssignments();
+  const { engine } = it;
+  const { id } = await draft(it, testContent(...['a', 'b'].map((name) => testTask(name, { owner: 'senior' }))));
+  await engine.activate(...HERE);
+  for (const name of ['a', 'b']) {
+    await engine.tasks.assignTask(id, name, name);
+    await engine.tasks.submitTaskTestEvidence(id, name, COORDINATOR, 'check', `Of ${name}`, 'check');
+  }
+  const plan = engine.getActive(...HERE)!;
+  const checks = plan.content.tasks.map((task) => engine.artifacts.readEvidence(plan, task, 'check'));
+  expect((await Promise.all(checks)).map(({ text }) => text)).toEqual(['Of a', 'Of b']);
+});
+
 test('a task is ready for audit with the evidence of its own run', async () => {
   // The project lies on a file server whose clock is behind.
   const { now } = Date;

@@ -192,7 +192,7 @@ export class AssignmentTasks {
     if (content.trim() === '' || content.length > MAX_EVIDENCE_LENGTH)
       throw invalid(`Test evidence must contain between 1 and ${MAX_EVIDENCE_LENGTH} characters`);
     return operation.run(async () => {
-      await artifacts.writeTaskEvidence(assignment, threadId, known, content);
+      await artifacts.writeTaskEvidence(assignment, task, known, content);
       return { assignment, task };
     }, 'Evidence submission is in progress');
   }

@@ -10,7 +10,7 @@ const WORKER_INSTRUCTION =
 /** The brief of a worker. A worker in another checkout than the project's is told where the project's folder is. */
 export function buildWorkerPrompt(task: AssignmentTask, featureSlug: string, projectFolder?: string): string {
   const folder = featureArtifactDirectory(featureSlug);
-  const thread = task.threadId ?? '<thread-id>';
+  const placed = { ...task, threadId: task.threadId ?? '<thread-id>' };
   return [
     `${TASK_HEADING}${task.title}`,
     '',
@@ -24,9 +24,9 @@ export function buildWorkerPrompt(task: AssignmentTask, featureSlug: string, pro
         ]),
     `Dependencies: ${task.dependsOn.join(', ') || 'None'}`,
     `Expected files: ${task.expectedFiles.join(', ') || 'Not specified'}`,
-    `Audit checklist: ${folder}/${checklistFile(thread)}`,
-    `${APP_NAME}-managed baseline evidence: ${folder}/${evidenceFile(thread, 'baseline')}`,
-    `${APP_NAME}-managed final-check evidence: ${folder}/${evidenceFile(thread, 'check')}`,
+    `Audit checklist: ${folder}/${checklistFile(placed)}`,
+    `${APP_NAME}-managed baseline evidence: ${folder}/${evidenceFile(placed, 'baseline')}`,
+    `${APP_NAME}-managed final-check evidence: ${folder}/${evidenceFile(placed, 'check')}`,
     '',
     WORKER_INSTRUCTION,
   ].join('\n');

@@ -4,7 +4,6 @@ import type { AuditReportOrigin } from '../../../lib/types/planning/audit-report
 import type { DocumentAnnotation } from '../../../lib/types/planning/document.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
-import { evidenceFile } from '../assignments/assignment-artifact-writer.ts';
 import { formatOpenAnnotations } from '../documents/annotations.ts';
 import { saidSince } from '../documents/said-since.ts';
 import type { Planning } from '../planning.ts';
@@ -84,7 +83,7 @@ export class AuditRequests {
         `Specification, which is the contract: ${await specs.markdownPath(projectId, coordinatorThreadId, linked.specId, linked.specVersion)}`,
       spec && (await laterBrainstorm(this.#services, spec)),
       `All paths below .tdl/ are in the project's own folder, ${this.#services.files.place(projectId, coordinatorThreadId).project.path}.`,
-      ...content.tasks.map((task) => this.#taskBlock(plan, task)),
+      ...(await Promise.all(content.tasks.map((task) => this.#taskBlock(plan, task)))),
       await saidSince(this.#host.threadManager, projectId, coordinatorThreadId, spec?.approvedAt ?? approvedAt),
       await wordsToWorkers(this.#host, plan, content.tasks),
       await this.#previousReport(coordinator),
@@ -100,20 +99,21 @@ export class AuditRequests {
     };
   }
 
-  #taskBlock({ projectId, coordinatorThreadId }: AssignmentPlan, task: AssignmentTask): string {
-    const { id, title, expectedFiles, auditChecklist, report, review, leftOut, threadId = coordinatorThreadId } = task;
+  async #taskBlock(plan: AssignmentPlan, task: AssignmentTask): Promise<string> {
+    const { id, title, expectedFiles, auditChecklist, report, review, leftOut } = task;
     if (leftOut !== undefined)
       return `Task ${id}: ${title}\nThe user had it left out: “${leftOut}”. That it is missing is no fault.`;
-    const evidence = (kind: 'baseline' | 'check') =>
-      this.#services.files.relativePath(projectId, coordinatorThreadId, evidenceFile(threadId, kind));
+    const { artifacts } = this.#services.assignments;
+    const baseline = await artifacts.readEvidence(plan, task, 'baseline');
+    const check = await artifacts.readEvidence(plan, task, 'check');
     return [
       `Task ${id}: ${title}`,
       'Expected files:',
       ...listed(expectedFiles),
       'Audit checklist:',
       ...listed(auditChecklist),
-      `Baseline evidence: ${evidence('baseline')}`,
-      `Final-check evidence: ${evidence('check')}`,
+      `Baseline evidence: ${baseline.path}`,
+      `Final-check evidence: ${check.path}`,
       ...(report?.commitHash ? [`Reported commit: ${report.commitHash}`] : []),
       ...(report?.evidence.length ? ['Worker-reported evidence:', ...listed(report.evidence)] : []),
       ...(review?.checklistResults.length

@@ -15,7 +15,7 @@ import type { AssignmentUnits } from '../../chat/chat-engine/workflows/assignmen
 import { threadIds } from '../../ipc/validation/fields.ts';
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
 import type { NotificationService } from '../../notifications/notification-service.ts';
-import { checklistFile } from '../assignments/assignment-artifact-writer.ts';
+import { taskFolder } from '../assignments/assignment-artifact-writer.ts';
 import { coordinatorWaitingInstruction } from '../coordinator/coordinator-prompts.ts';
 import type { Planning } from '../planning.ts';
 import { wordsToWorkers } from '../workers/words-to-workers.ts';
@@ -344,7 +344,7 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
         ) ?? [];
     const evidence = join(
       dirname(await assignments.artifacts.markdownPath(projectId, coordinatorThreadId)),
-      dirname(checklistFile(task?.threadId ?? coordinatorThreadId)),
+      task ? taskFolder(task) : 'tasks',
     );
     const merged = new Set<string>();
     const apart = new Set<string>();

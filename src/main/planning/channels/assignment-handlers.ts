@@ -43,9 +43,10 @@ export function registerAssignmentHandlers({ ipc, assignments, openInEditor }: A
       throw new Error('Assignment does not belong to this coordinator thread');
     return assignments.listVersions(assignmentId);
   });
-  ipc.handle('assignment:readCheck', (_event, project, thread, task) => {
+  ipc.handle('assignment:readCheck', async (_event, project, thread, id) => {
     const plan = requireActive(...coordinator(project, thread));
-    return assignments.artifacts.readCheck(plan, requireTask(plan, validateEntityId(task, 'Assignment task ID')));
+    const task = requireTask(plan, validateEntityId(id, 'Assignment task ID'));
+    return task.threadId ? (await assignments.artifacts.readEvidence(plan, task, 'check')).text : null;
   });
   ipc.handle('assignment:saveDraft', (_event, project, thread, content, provenance) =>
     assignments.saveDraft(
