@@ -88,8 +88,10 @@ test('staging and discarding do what git would refuse or overdo', async () => {
     false,
     '',
   ]);
-  await git.ignore(repo.path, ['pkg', 'pkg']);
-  expect(repo.read('.gitignore')).toBe('out\n*.env\npkg/\n');
+  repo.write({ notes: '', 'src/notes': '' });
+  const { changes } = await git.ignore(repo.path, ['pkg', 'pkg', 'notes']);
+  expect(repo.read('.gitignore')).toBe('out\n*.env\n/pkg/\n/notes\n');
+  expect(changes.map(({ path }) => path)).toContain('src/notes');
   await expect(git.discard(repo.path, ['src/../../x'])).rejects.toThrow('Repository path escapes the project root');
 
   // Git can record no commit of it.

@@ -175,7 +175,8 @@ async function addIgnoreLines(directory: string, paths: readonly string[]): Prom
   const patterns = new Set<string>();
   for (const path of paths) {
     const isFolder = (await lstat(join(directory, path)).catch(() => undefined))?.isDirectory();
-    patterns.add(path.replaceAll(/[\\*?[\]]|^[#!]| $/g, String.raw`\$&`) + (isFolder ? '/' : ''));
+    // Without the first slash it would mean each file of that name, in whichever folder.
+    patterns.add(`/${path.replaceAll(/[\\*?[\]]| $/g, String.raw`\$&`)}${isFolder ? '/' : ''}`);
   }
   const added = patterns.difference(new Set(text.split(/\r?\n/)));
   if (added.size > 0)
