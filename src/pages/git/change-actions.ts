@@ -152,7 +152,8 @@ export function unstage(checkout: Checkout, changes: readonly GitFileChange[]): 
 }
 
 export function discard(checkout: Checkout, changes: readonly GitFileChange[]): void {
-  const untracked = changes.filter(({ status }) => status === 'untracked').length;
+  // Of one that is added and not staged, git knows the name alone.
+  const untracked = changes.filter(({ status }) => status === 'untracked' || status === 'added').length;
   const tracked = changes.length - untracked;
   const losses = [
     tracked > 0 && `What is not staged in ${count(tracked, 'file')} is lost.`,

@@ -103,6 +103,17 @@ test('staging and discarding do what git would refuse or overdo', async () => {
   expect(repo.read('src/a')).toBe('mine');
 });
 
+test('a file that git was only told of goes with its discard, and the one that it was renamed from comes back', async () => {
+  using place = repositories();
+  const { repo } = place;
+  repo.commit('Start', { old: 'a\nb\nc\n' });
+  repo.write({ new: 'a\nb\nc\n', old: null, other: 'text' });
+  repo.git('add', '--intent-to-add', 'new', 'other');
+  expect(told(await git.getStatus(repo.path))).toEqual(['working renamed old > new', 'working added other']);
+  expect(await git.discard(repo.path, ['new', 'old', 'other'])).toMatchObject({ clean: true });
+  expect(['new', 'old', 'other'].map((name) => existsSync(join(repo.path, name)))).toEqual([false, true, false]);
+});
+
 test('a diff is bounded, says so, has the letters of old encodings, and shows no file outside the repository', async () => {
   using place = repositories();
   const { repo, at } = place;

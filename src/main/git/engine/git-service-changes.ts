@@ -90,9 +90,21 @@ export class GitServiceChanges {
   discard(projectPath: string, paths: readonly string[]): Promise<GitStatus> {
     return this.#onPaths(projectPath, paths, async (git, checked) => {
       const isChosen = coveredBy(checked);
-      const chosen = (await readStatus(git)).changes.filter(
-        ({ path, staged, status }) => isChosen(path) && (!staged || status === 'conflicted'),
-      );
+      const changesHere = async () =>
+        (await readStatus(git)).changes.filter(
+          ({ path, staged, status }) => isChosen(path) && (!staged || status === 'conflicted'),
+        );
+      let chosen = await changesHere();
+      // Git was told that these will come, and has nothing of them to put back.
+      const announced = chosen.filter(({ status }) => status === 'added' || status === 'renamed');
+      if (announced.length > 0) {
+        await git.runOn(
+          announced.map(({ path }) => path),
+          'reset',
+          '--quiet',
+        );
+        chosen = await changesHere();
+      }
       const untracked = chosen.filter(({ status }) => status === 'untracked').map(({ path }) => path);
       const tracked = chosen.filter(({ status }) => status !== 'untracked').map(({ path }) => path);
       const nested = untracked.find((path) => path.endsWith('/'));
