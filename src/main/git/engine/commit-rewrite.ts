@@ -1,11 +1,10 @@
-import { rm } from 'node:fs/promises';
-import { join } from 'node:path';
 import { APP_NAME } from '../../../lib/brand.ts';
 import { type GitClient, literalPath } from './git-client.ts';
 import { GitRefusal } from './git-failures.ts';
 import { parseNameStatus } from './git-ranges.ts';
 import { commitOf, gitDirPath, isAncestor } from './git-reads.ts';
 import { detectConflictState } from './git-status.ts';
+import { withIndexApart } from './index-apart.ts';
 
 const STAMPS = {
   GIT_AUTHOR_NAME: '%an',
@@ -106,21 +105,17 @@ function setIndexEntries(git: GitClient, entries: string): Promise<string> {
   return git.with({ input: entries }).run('update-index', '-z', '--index-info');
 }
 
-async function replayCommits(
+function replayCommits(
   git: GitClient,
   commits: readonly string[],
   base: string | undefined,
   entries: string,
 ): Promise<string> {
-  const index = join(await gitDirPath(git), `tdl-commit-rewrite-${process.pid}.index`);
-  const apart = git.with({ env: { GIT_INDEX_FILE: index } });
-  try {
+  return withIndexApart(git, async (apart) => {
     let tip = base ?? '';
     for (const commit of commits) tip = await rewriteCommit(apart, commit, tip, entries);
     return tip;
-  } finally {
-    await rm(index, { force: true }).catch(() => undefined);
-  }
+  });
 }
 
 /** With the people, times and message of its source. */

@@ -172,6 +172,21 @@ test('a staged rename is stashed by its two names', async () => {
   expect([repo.read('new'), existsSync(join(repo.path, 'old'))]).toEqual(['text', false]);
 });
 
+test('a stash of chosen files holds nothing that is staged of others, which stays staged', async () => {
+  using place = repositories();
+  const { repo } = place;
+  repo.commit('Start', { a: '1\n', b: '1\n', gone: '' });
+  repo.git('rm', '-q', 'gone');
+  repo.write({ a: '2\n', b: '2\n' });
+  repo.git('add', 'a', 'b');
+  repo.write({ b: '3\n' });
+  await git.stash(repo.path, '', ['b']);
+  expect([repo.status(), repo.git('stash', 'show', '--name-only')]).toEqual([['M  a', 'D  gone'], 'b']);
+  repo.commit('Others', { a: '3\n' });
+  await git.popStash(repo.path);
+  expect([repo.status(), repo.read('b')]).toEqual([['MM b'], '3\n']);
+});
+
 test('a stash gives back what was staged as such, as long as that fits', async () => {
   using place = repositories();
   const { repo } = place;

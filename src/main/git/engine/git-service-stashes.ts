@@ -1,12 +1,15 @@
+import { copyFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { errorText } from '../../../lib/error-text.ts';
 import type { GitFileChange, GitFileDiff, GitStash, GitStatus } from '../../../lib/types/source-control/git.ts';
 import type { GitClient } from './git-client.ts';
 import { diffVsParent, fileDiffVsParent } from './git-diffs.ts';
 import { GitRefusal } from './git-failures.ts';
 import { parseStashes, STASH_FORMAT } from './git-parsers.ts';
-import { assertRelativePath, assertTreeIsh, coveredBy, refExists } from './git-reads.ts';
+import { assertRelativePath, assertTreeIsh, coveredBy, gitDirPath, refExists } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';
 import { assertNothingOpen } from './git-status.ts';
+import { withIndexApart } from './index-apart.ts';
 
 const NEWEST = 'stash@{0}';
 
@@ -27,11 +30,21 @@ export class GitServiceStashes {
         await assertNothingOpen(git, 'before stashing all changes');
         return git.run(...args);
       }
+      const isChosen = coveredBy(checked);
+      const staged = async (...kind: string[]) =>
+        (await git.read('diff', '--staged', '--name-only', '--no-renames', ...kind, '-z')).split('\0').filter(Boolean);
       // Git refuses a path that has left the index, as the old name of a staged rename has.
-      const listing = await git.read('diff', '--staged', '--name-only', '--no-renames', '--diff-filter=D', '-z');
-      const removed = listing.split('\0').filter(Boolean).filter(coveredBy(checked));
+      const removed = (await staged('--diff-filter=D')).filter(isChosen);
       if (removed.length > 0) await git.runOn(removed, 'reset', '--quiet');
-      return git.runOn(checked, ...args);
+      const others = (await staged()).filter((path) => !isChosen(path));
+      if (others.length === 0) return git.runOn(checked, ...args);
+      // Git would put what is staged of others into the stash, too, and bring it back with these.
+      await withIndexApart(git, async (apart, index) => {
+        await copyFile(join(await gitDirPath(git), 'index'), index);
+        await apart.runOn(others, 'reset', '--quiet');
+        await apart.runOn(checked, ...args);
+      });
+      return git.runOn(checked, 'reset', '--quiet');
     });
   }
 
