@@ -88,7 +88,9 @@ export class GitServiceCommits {
       if (mode === 'hard') {
         await assertIgnoredStays(git, 'reset', target);
         await assertFoldersStay(git, deletedFiles((await readStatus(git)).changes));
-      }
+      } else if ((await detectConflictState(await gitDirPath(git))) === 'merge')
+        // Git would forget what is merged, and it would stay as changes of one's own.
+        throw new GitRefusal('Finish or abort the in-progress merge before resetting the branch');
       await git.run('reset', `--${mode}`, ...(target ? [assertTreeIsh(target), '--'] : []));
     });
   }

@@ -137,7 +137,9 @@ test('an open merge or rebase is not left for another branch or a stash, and a r
     await expect(git.checkout(repo.path, 'side')).rejects.toThrow(refusal);
     await expect(git.createBranch(repo.path, 'new')).rejects.toThrow(refusal);
     await expect(git.stash(repo.path)).rejects.toThrow(`in-progress ${how} before stashing`);
-    if (how === 'merge') await git.abortMerge(repo.path);
+    if (how !== 'merge') continue;
+    await expect(git.reset(repo.path, 'mixed')).rejects.toThrow('in-progress merge before resetting');
+    await git.abortMerge(repo.path);
   }
   repo.git('checkout', '-q', 'side');
   await expect(git.rebaseAction(repo.path, 'continue')).rejects.toThrow('has left the rebase for side');
