@@ -69,6 +69,12 @@ export async function readPullConfiguration(
   };
 }
 
+/** The name that a merge's message should show. */
+export async function shortName(git: GitClient, ref: string): Promise<string> {
+  const name = await git.ask('rev-parse', '--verify', '--abbrev-ref=strict', ref);
+  return name === '' || name.startsWith('-') ? ref : name;
+}
+
 export async function commitOf(git: GitClient, revision: string): Promise<string | undefined> {
   return (await git.ask('rev-parse', '--verify', '--quiet', `${revision}^{commit}`)) || undefined;
 }
@@ -82,6 +88,15 @@ export async function isAncestor(git: GitClient, ancestor: string, descendant: s
 export async function isBuiltOn(git: GitClient, commit: string): Promise<boolean> {
   const merges = ['rev-list', '--merges', '--max-count=1', 'HEAD', '--not', commit, '--'] as const;
   return (await isAncestor(git, commit, 'HEAD')) && (await git.read(...merges)) === '';
+}
+
+/** For each unmerged path, the mode and object that each stage of the index holds of it. */
+export async function unmergedStages(git: GitClient): Promise<Map<string, Record<string, string>>> {
+  const stages = new Map<string, Record<string, string>>();
+  const listing = await git.read('ls-files', '--unmerged', '-z');
+  for (const [, entry = '', stage = '', path = ''] of listing.matchAll(/(\d+ \w+) (\d)\t([^\0]+)\0/g))
+    stages.set(path, { ...stages.get(path), [stage]: entry });
+  return stages;
 }
 
 /** Where git keeps this checkout's own files; a worktree's lie in the main repository. */

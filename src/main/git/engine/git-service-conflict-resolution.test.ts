@@ -112,6 +112,15 @@ test('a merge or rebase that can’t start fails with git’s words, and so does
   expect(await git.listStashes(repo.path)).toHaveLength(1);
 });
 
+test.each(['merge', 'rebase'] as const)('what a %s put aside and brought back with conflicts is told', async (how) => {
+  using place = repositories();
+  const { repo } = place;
+  diverge(repo, { a: ['1\n', '1\n', '2\n'], b: ['1\n', '2\n', '1\n'] });
+  repo.git('config', `${how}.autoStash`, 'true');
+  repo.write({ a: 'uncommitted\n' });
+  expect(await git[how](repo.path, 'side')).toMatchObject({ conflicted: [{ path: 'a' }] });
+});
+
 test('a merge that finds the index locked waits for it, and never leaves itself to be committed without the other side', async () => {
   using place = repositories();
   const { repo } = place;

@@ -19,7 +19,7 @@ import {
 } from './conflict-hunks.ts';
 import type { GitClient } from './git-client.ts';
 import { GitRefusal } from './git-failures.ts';
-import { assertRelativePath, workingFileContent, writablePath } from './git-reads.ts';
+import { assertRelativePath, unmergedStages, workingFileContent, writablePath } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';
 import { makeScratchFolder } from '../../base/scratch-folder.ts';
 
@@ -139,15 +139,6 @@ export class GitServiceConflictResolution {
     if (!read || binary) return { path, binary, truncated: !read, content: '', hunks: [] };
     return { path, binary, truncated: read.truncated, content: read.content, hunks: parseConflictHunks(read.content) };
   }
-}
-
-/** For each unmerged path, the mode and object that each stage of the index holds of it. */
-async function unmergedStages(git: GitClient): Promise<Map<string, Record<string, string>>> {
-  const stages = new Map<string, Record<string, string>>();
-  const listing = await git.read('ls-files', '--unmerged', '-z');
-  for (const [, entry = '', stage = '', path = ''] of listing.matchAll(/(\d+ \w+) (\d)\t([^\0]+)\0/g))
-    stages.set(path, { ...stages.get(path), [stage]: entry });
-  return stages;
 }
 
 async function scratchFolder(git: GitClient): Promise<string> {

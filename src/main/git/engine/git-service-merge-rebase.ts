@@ -7,7 +7,7 @@ import { pathIsAccessible } from '../../base/stored-files.ts';
 import type { GitClient } from './git-client.ts';
 import { GitRefusal, rebaseFailureDetail } from './git-failures.ts';
 import { mapMergeResult } from './git-parsers.ts';
-import { assertTreeIsh, gitDirPath, isBuiltOn } from './git-reads.ts';
+import { assertTreeIsh, gitDirPath, isBuiltOn, unmergedStages } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';
 import { readStatus } from './git-status.ts';
 import { assertIgnoredStays } from './unversioned-files.ts';
@@ -112,22 +112,25 @@ export async function integrate(
   return stopOf(git, command, ...args);
 }
 
-/** Runs a merge, rebase or pull. Answers the conflicts it stopped on; any other failure is git's own. */
+/**
+ * Runs a merge, rebase or pull. Answers the conflicts it stopped on, or left: one that ends well brings back what it had put
+ * aside, where git is set up to do so. Any other failure is git's own.
+ */
 export async function stopOf(git: GitClient, ...args: string[]): Promise<Stop | undefined> {
-  const wasConflicted = (await git.read('ls-files', '--unmerged')) !== '';
-  try {
-    await git.run(...args);
-    return undefined;
-  } catch (error) {
-    const conflicted = wasConflicted
-      ? []
-      : await readStatus(git).then(
-          (status) => status.conflicted,
-          () => [],
-        );
-    if (conflicted.length === 0) throw error;
-    return { conflicted, said: errorText(error) };
-  }
+  const wasConflicted = (await unmergedStages(git)).size > 0;
+  const failure = await git.run(...args).then(
+    () => undefined,
+    (error: unknown) => ({ error }),
+  );
+  const conflicted = wasConflicted
+    ? []
+    : await unmergedStages(git).then(
+        (stages) => [...stages.keys()],
+        () => [],
+      );
+  if (conflicted.length > 0) return { conflicted, said: failure ? errorText(failure.error) : '' };
+  if (failure) throw failure.error;
+  return undefined;
 }
 
 /** Counts the commits that a rebase would make anew although a remote has them. */

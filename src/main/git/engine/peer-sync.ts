@@ -13,7 +13,7 @@ import type {
 import { Logger } from '../../base/logger.ts';
 import type { GitClient } from './git-client.ts';
 import { GitRefusal, PUSHED_MESSAGE } from './git-failures.ts';
-import { commitOf, isAncestor, primaryRemote, refExists } from './git-reads.ts';
+import { commitOf, isAncestor, primaryRemote, refExists, shortName } from './git-reads.ts';
 import { checkoutClient } from './git-service-core.ts';
 import { integrate, pushedBeyond } from './git-service-merge-rebase.ts';
 import { readStatus } from './git-status.ts';
@@ -218,12 +218,6 @@ async function branchAsSeenFrom(viewer: GitClient, holder: GitClient, branch: st
   const ref = `${FOREIGN_REF}/${encodeURIComponent(branch)}`;
   await viewer.run('fetch', '--no-tags', '--no-write-fetch-head', holder.directory, `+refs/heads/${branch}:${ref}`);
   return ref;
-}
-
-/** The name that a merge's message should show. */
-async function shortName(git: GitClient, ref: string): Promise<string> {
-  const name = await git.ask('rev-parse', '--verify', '--abbrev-ref=strict', ref);
-  return name === '' || name.startsWith('-') ? ref : name;
 }
 
 async function branchOfCheckout(git: GitClient, label: string): Promise<string> {

@@ -388,6 +388,25 @@ test('a scope is merged into the project or another scope, and conflicts remove 
   expect((await service.mergePreflight(signed.target, project, 'merge-keep')).newCommits).toBe(0);
 });
 
+test('a scope is merged also where a tag has the name of its branch, and conflicts with what is not committed there are told', async () => {
+  await using fixture = await worktreeFixture();
+  const { repo, git, commit, service, create } = fixture;
+  const into = { projectId: 'p', scopeBucketId: 'default' };
+  const scope = await create('Done');
+  git(repo, 'tag', scope.root.branch);
+  const merge = async () => {
+    const { confirmationId } = await service.mergePreflight(scope.target, into, 'merge-keep');
+    return service.confirmMerge(scope.target, into, 'merge-keep', confirmationId);
+  };
+  commit(scope.path, 'b.txt', 'two');
+  expect(await merge()).toEqual({ merged: true, conflicted: [] });
+  expect(readFileSync(join(repo, 'b.txt'), 'utf8')).toBe('two');
+  git(repo, 'config', 'merge.autoStash', 'true');
+  writeFileSync(join(repo, 'b.txt'), 'mine');
+  commit(scope.path, 'b.txt', 'three');
+  expect(await merge()).toEqual({ merged: false, conflicted: ['b.txt'] });
+});
+
 test('every kind of broken checkout is told apart and repaired without losing a file', async () => {
   await using fixture = await worktreeFixture();
   const { folder, repo, git, commit, service, create, rootOf, scopeFolder } = fixture;

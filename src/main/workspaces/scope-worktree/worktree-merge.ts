@@ -13,6 +13,7 @@ import type { Work } from '../../../lib/types/work.ts';
 import { placeRefusal } from '../../../lib/workspace/work-words.ts';
 import { getScopeRootPath } from '../../base/config-root.ts';
 import { GitClient } from '../../git/engine/git-client.ts';
+import { shortName } from '../../git/engine/git-reads.ts';
 import { checkoutClient } from '../../git/engine/git-service-core.ts';
 import { assertIgnoredStays } from '../../git/engine/unversioned-files.ts';
 import { withNote } from './interrupted-work.ts';
@@ -227,11 +228,11 @@ async function mergeBranch({ cwd: folder, runsPrograms }: GitOptions, branch: st
     throw new Error(
       'The merge into the target scope could not start: another merge is in progress there. Finish or abort it first.',
     );
-  await assertIgnoredStays(await checkoutClient(folder), 'merge', branch);
+  await assertIgnoredStays(await checkoutClient(folder), 'merge', refOf(branch));
   try {
     const git = new GitClient(folder, {}, runsPrograms === undefined ? {} : { isAllowed: runsPrograms });
-    await git.run('merge', '--no-edit', branch);
-    return [];
+    // A tag may have the same name.
+    await git.run('merge', '--no-edit', await shortName(git, refOf(branch)));
   } catch (cause) {
     // Otherwise it has not begun, and files in conflict are those of something else, such as a stash that came back.
     if (await isMerging(folder)) {
@@ -252,6 +253,8 @@ async function mergeBranch({ cwd: folder, runsPrograms }: GitOptions, branch: st
       { cause },
     );
   }
+  // Git may be set up to put aside what is not committed there, and has brought it back by now.
+  return unmergedFiles(folder);
 }
 
 /** Git lists each on a line of its own, behind a tab. */
