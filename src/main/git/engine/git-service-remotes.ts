@@ -4,6 +4,9 @@ import { assertRemote, readRemotes } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';
 import { readStatus } from './git-status.ts';
 
+/** Git, SSH and git's usual store of passwords on a desktop ask in windows of their own otherwise. */
+const WITHOUT_WINDOWS = { GIT_ASKPASS: '', SSH_ASKPASS_REQUIRE: 'never', GCM_INTERACTIVE: 'never' };
+
 /** The repository's remotes and what is known of their branches. */
 export class GitServiceRemotes {
   readonly #core: GitServiceCore;
@@ -28,10 +31,15 @@ export class GitServiceRemotes {
     return this.#edit(projectPath, 'remove', name);
   }
 
-  /** An automatic fetch fails where the way to the remote leads through a program that the repository names. */
+  /**
+   * An automatic fetch fails where the way to the remote leads through a program that the repository names, or a password would
+   * have to be typed.
+   */
   fetch(projectPath: string, { automatic = false } = {}): Promise<GitStatus> {
     return this.#fetching(projectPath, (git) =>
-      automatic ? git.read('fetch', '--all', '--prune') : git.run('fetch', '--all', '--prune'),
+      automatic
+        ? git.with({ env: WITHOUT_WINDOWS }).read('fetch', '--all', '--prune')
+        : git.run('fetch', '--all', '--prune'),
     );
   }
 

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
-import { cpSync } from 'node:fs';
+import { chmodSync, cpSync, existsSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
+import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { isolateGit, repositories, TestRepository } from '../../../../test/support/git-repository.ts';
 import type { PullStrategy, SyncDirection } from '../../../lib/types/source-control/git.ts';
@@ -277,6 +278,25 @@ test('the token reaches origin’s host alone, and a fetch that hangs holds up n
   expect(JSON.stringify(await push('origin'))).not.toContain('s3cret');
   expect(await push('fork')).toMatchObject({ kind: 'permission' });
   expect(seen).toEqual(['origin ', 'origin x-access-token:s3cret', 'elsewhere undefined']);
+});
+
+test('a fetch that nobody asked for opens no window for a password', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  repo.commit('Start', { a: '' });
+  repo.write({ ask: '#!/bin/sh\ntouch "$0.opened"\n' });
+  chmodSync(join(repo.path, 'ask'), 0o755);
+  vi.stubEnv('SSH_ASKPASS', join(repo.path, 'ask'));
+  const remote = await serve((_, response) => {
+    response.writeHead(401, { 'www-authenticate': 'Basic realm="git"' }).end();
+  });
+  repo.git('remote', 'add', 'origin', `${remote}/r.git`);
+  const isOpened = () => existsSync(join(repo.path, 'ask.opened'));
+  await expect(git.fetch(repo.path, { automatic: true })).rejects.toThrow('could not read Username');
+  expect(isOpened()).toBe(false);
+  await expect(git.fetch(repo.path)).rejects.toThrow();
+  expect(isOpened()).toBe(true);
+  vi.unstubAllEnvs();
 });
 
 test.each(['worktree', 'clone'] as const)(
