@@ -146,8 +146,15 @@ export async function stage(checkout: Checkout, changes?: readonly GitFileChange
 }
 
 export function unstage(checkout: Checkout, changes: readonly GitFileChange[]): void {
-  void checkout.act('Unstaging', () =>
-    checkout.api.invoke('git:unstage', checkout.projectId, pathsOf(changes), checkout.scope),
+  const { api, projectId, scope, snapshot } = checkout;
+  const paths = pathsOf(changes);
+  const run = () => checkout.act('Unstaging', () => api.invoke('git:unstage', projectId, paths, scope));
+  if (snapshot?.status.conflictState !== 'merge') return void run();
+  checkout.askThen(
+    `Leave ${someOf(paths)} out of the merge?`,
+    'The other branch then counts as merged without what it changed there: no later merge brings that, and a push takes it from others, too.',
+    'Unstage',
+    run,
   );
 }
 

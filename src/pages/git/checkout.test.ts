@@ -6,7 +6,15 @@ import { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 import type { Asked } from '../state/questions.ts';
 import type { Workspace } from '../state/workspace.ts';
-import { commitStaged, hasMessage, isLastPushed, stage, stageFiles, stageForCommit } from './change-actions.ts';
+import {
+  commitStaged,
+  hasMessage,
+  isLastPushed,
+  stage,
+  stageFiles,
+  stageForCommit,
+  unstage,
+} from './change-actions.ts';
 import { Checkout, type Snapshot } from './checkout.ts';
 
 beforeEach(() => {
@@ -206,6 +214,26 @@ test('all that is there by now is staged, but an inner repository only once some
     ['old.txt', 'gone.txt'].map((path) => ({ path, status: 'untracked', staged: false })),
   );
   expect(staged[2]).toEqual(['old.txt']);
+});
+
+test('a file leaves a merge only once somebody agrees, for the other branch counts as merged then', async () => {
+  const invoke = vi.fn(async (channel: string) => (channel === 'git:status' ? { ...status } : []));
+  const status = { branch: 'main', changes: [], conflicted: [], conflictState: 'none' };
+  const asked = new Store<Asked | null>(null);
+  const parts = { api: { invoke }, asked, notices: new Notices(), projects: { readBranches() {} } };
+  const checkout = new Checkout(parts as unknown as Workspace, { projectId: 'p' });
+  const unstaged = () => invoke.mock.calls.filter(([channel]) => channel === 'git:unstage').length;
+  const change = { path: 'theirs.txt', status: 'added', staged: true } as const;
+  await checkout.refresh();
+  unstage(checkout, [change]);
+  await vi.waitFor(() => expect(unstaged()).toBe(1));
+  status.conflictState = 'merge';
+  await checkout.refresh();
+  unstage(checkout, [change]);
+  expect(asked.get()?.title).toContain('theirs.txt');
+  expect(unstaged()).toBe(1);
+  asked.get()?.run();
+  await vi.waitFor(() => expect(unstaged()).toBe(2));
 });
 
 test('a commit takes what its reader has just staged, and nothing that an agent staged meanwhile or on another branch', async () => {

@@ -282,7 +282,7 @@ test('the token reaches origin’s host alone, and a fetch that hangs holds up n
 
 test('a fetch that nobody asked for opens no window for a password', async () => {
   using place = repositories();
-  const { repo, at } = place;
+  const { repo } = place;
   repo.commit('Start', { a: '' });
   repo.write({ ask: '#!/bin/sh\ntouch "$0.opened"\n' });
   chmodSync(join(repo.path, 'ask'), 0o755);
