@@ -13,7 +13,10 @@ export function processExists(pid: number): boolean {
   }
 }
 
+/** When the computer started, by its clock as that is set now. */
+export const bootedAt = (): number => Date.now() - uptime() * 1_000;
+
 /** Whether the process that had this id at that time may still run. Since the computer started anew, another one may have it. */
 export function mayStillRun(pid: number, at: number): boolean {
-  return processExists(pid) && at > Date.now() - uptime() * 1_000;
+  return processExists(pid) && at > bootedAt();
 }

@@ -171,6 +171,22 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
     expect(processExists(root)).toBe(false);
   });
 
+  it('knows its own after the clock was set, and what has ended since', async () => {
+    const service = testProcesses();
+    service.claimSession('s1', 'p', 't');
+    const [root, other] = [startTree(), startTree()];
+    for (const pid of [root, other]) service.watchProcess('s1', pid, 'sh', folder, true);
+    const listedAfter = (hours: number): Promise<number[]> => {
+      vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + hours * 3_600_000 });
+      return listedBelow(service).finally(() => vi.useRealTimers());
+    };
+    expect(await listedAfter(1)).toEqual(expect.arrayContaining([root, other]));
+    started[0]?.kill('SIGKILL');
+    await vi.waitUntil(() => !processExists(root));
+    const left = await listedAfter(-1);
+    expect([root, other].map((pid) => left.includes(pid))).toEqual([false, true]);
+  });
+
   it('never takes a newer process with the same number for its own', async () => {
     const root = startTree();
     const service = testProcesses({
@@ -292,6 +308,14 @@ describe('reapOrphans', () => {
     ],
     ['used by a live parent', process_(50, 30), {}, proven, 'keep', 'keep'],
     ['of a running instance', process_(50, 1), { owner: 'i-30-0123abcd' }, proven, 'keep', 'keep'],
+    [
+      'of a running instance, with a clock that was set since',
+      process_(50, 1, 'claude', now + 9_000),
+      { owner: 'i-30-0123abcd', recordedAt: now },
+      proven,
+      'keep',
+      'keep',
+    ],
     ["another instance's", process_(50, 1), { owner: 'i-998-0123abcd' }, proven, 'forget', 'forget'],
     ["somebody else's", process_(50, 1), {}, none, 'forget', 'forget'],
     [

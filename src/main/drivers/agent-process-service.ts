@@ -1,6 +1,8 @@
+import { uptime } from 'node:os';
 import { asTyped } from '../../lib/commands/as-typed.ts';
 import type { Work } from '../../lib/types/work.ts';
 import { canonicalPath, isInside } from '../base/contained-path.ts';
+import { bootedAt } from '../base/process-exists.ts';
 import { INSTANCE_OWNER_ID, isRecycledPid, isSharedDaemon } from '../base/process-ownership.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import { detectPorts, type ProcessOwnership, readOwnership, resolveWorkingDirectories } from './process-probes.ts';
@@ -61,6 +63,8 @@ interface Recorded {
   cwd: string;
   /** When it was first seen. */
   startedAt: number;
+  /** The same from the start of the computer: its clock may be set meanwhile. */
+  seenAfter: number;
   /** Nobody asked for the harnesses and shells at the top, but for this one. */
   isListed?: boolean;
   /** The thread whose agent started it with a command that is over. */
@@ -126,7 +130,7 @@ export class AgentProcessService {
       parentPid: 0,
       command,
       cwd,
-      startedAt: Date.now(),
+      ...seenNow(),
       isListed,
     });
     const owner = isListed ? this.owners.get(sessionId ?? APP_SCOPE) : undefined;
@@ -431,8 +435,8 @@ export class AgentProcessService {
   /** Brings the records up to date. Callers that come together share one look at the process table. */
   async scan({ force = false } = {}): Promise<void> {
     if (this.scanning !== undefined) return this.scanning;
-    if (!force && Date.now() - this.lastScanAt < MIN_SCAN_INTERVAL_MS) return;
-    this.lastScanAt = Date.now();
+    if (!force && performance.now() - this.lastScanAt < MIN_SCAN_INTERVAL_MS) return;
+    this.lastScanAt = performance.now();
     this.scanning = this.performScan()
       .catch((error: unknown) => this.log.dev('Agent process scan failed:', error))
       .finally(() => {
@@ -442,14 +446,14 @@ export class AgentProcessService {
   }
 
   private async performScan(): Promise<void> {
-    const lookedAt = Date.now();
+    const lookedAfter = sinceBoot();
     const table = await this.readTable();
     this.latest = table;
     await this.adoptMarkedOrphans(table);
     const changed = new Map<string, Owner>();
     for (const [scope, family] of this.families) {
       const owner = this.owners.get(scope);
-      if (this.updateFamily(family, table, lookedAt) && owner !== undefined)
+      if (this.updateFamily(family, table, lookedAfter) && owner !== undefined)
         changed.set(`${owner.projectId}\0${owner.threadId}`, owner);
       if (family.roots.size + family.tracked.size === 0) this.families.delete(scope);
     }
@@ -457,11 +461,11 @@ export class AgentProcessService {
   }
 
   /** Answers whether the processes below the roots are others than before. */
-  private updateFamily({ roots, tracked }: Family, table: ProcessTable, lookedAt: number): boolean {
+  private updateFamily({ roots, tracked }: Family, table: ProcessTable, lookedAfter: number): boolean {
     let isChanged = false;
     for (const root of roots.values()) {
       // It may have started too late to be in the table.
-      if (root.startedAt >= lookedAt && table.get(root.pid) === undefined) continue;
+      if (root.seenAfter >= lookedAfter && table.get(root.pid) === undefined) continue;
       if (!isSameProcess(root, table.get(root.pid))) {
         roots.delete(root.pid);
         this.options.journal.unregister(root.pid);
@@ -470,7 +474,7 @@ export class AgentProcessService {
       }
       for (const { pid, parentPid, command } of table.descendantsOf(root.pid)) {
         if (tracked.has(pid) || roots.has(pid) || GATEWAY_SCRIPT.test(command)) continue;
-        tracked.set(pid, { pid, parentPid, command, cwd: root.cwd, startedAt: Date.now() });
+        tracked.set(pid, { pid, parentPid, command, cwd: root.cwd, ...seenNow() });
         isChanged = true;
       }
     }
@@ -513,7 +517,7 @@ export class AgentProcessService {
       const cwd = folders.get(pid) ?? '';
       if (typeof sessionId === 'string') this.watchProcess(sessionId, pid, command, cwd);
       else this.strangers.set(pid, command);
-      if (sessionId === null) this.unclaimed.set(pid, { pid, parentPid, command, cwd, startedAt: Date.now() });
+      if (sessionId === null) this.unclaimed.set(pid, { pid, parentPid, command, cwd, ...seenNow() });
     }
   }
 
@@ -559,8 +563,12 @@ export class AgentProcessService {
   }
 }
 
-function isSameProcess({ startedAt }: Recorded, entry: ProcessEntry | undefined): boolean {
-  return entry !== undefined && !isRecycledPid(entry.startedAt, startedAt);
+const sinceBoot = (): number => uptime() * 1_000;
+
+const seenNow = (): Pick<Recorded, 'startedAt' | 'seenAfter'> => ({ startedAt: Date.now(), seenAfter: sinceBoot() });
+
+function isSameProcess({ seenAfter }: Recorded, entry: ProcessEntry | undefined): boolean {
+  return entry !== undefined && !isRecycledPid(entry.startedAt, bootedAt() + seenAfter);
 }
 
 function byAge(left: AgentProcess, right: AgentProcess): number {

@@ -70,9 +70,10 @@ async function judge(
 ): Promise<Verdict> {
   const entry = table.get(root.pid);
   if (entry === undefined) return 'forget';
+  // It knows its own better than the times do, between which the clock may have been set.
+  if (root.owner !== undefined && isOwnerRunning(root.owner, table.pids)) return 'keep';
   if (root.recordedAt !== undefined && isRecycledPid(entry.startedAt, root.recordedAt)) return 'forget';
   if (!table.isOrphan(entry)) return 'keep';
-  if (root.owner !== undefined && isOwnerRunning(root.owner, table.pids)) return 'keep';
   if ((root.adopted === true && root.owner === undefined) || table.isUnderSharedDaemon(root.pid)) return 'forget';
   const { owned = null, instance = null } = (await tools.readOwnership([root.pid])).get(root.pid) ?? {};
   if (owned === true) {
