@@ -1,8 +1,10 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { tmpdir, uptime } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { InstanceRegistry } from './instance-registry.ts';
+
+vi.mock('node:os', { spy: true });
 
 /** A process that lives, in the part of another instance. */
 const SIBLING = process.ppid;
@@ -100,6 +102,13 @@ test('a number that went to another process is no instance, and one that slept i
   writeFileSync(join(directory, '12.json'), 'half a fi');
   const own = instance();
   expect([own.liveInstancePids(), readdirSync(directory)]).toEqual([[process.pid], [`${process.pid}.json`]]);
+
+  // The machine was switched off and on again meanwhile.
+  vi.mocked(uptime).mockReturnValue(20);
+  writeFileSync(join(directory, `${SIBLING}.json`), JSON.stringify({ ...old, lastHeartbeat: Date.now() - 30_000 }));
+  own.beat();
+  expect(own.hasEarlierLiveInstance()).toBe(false);
+  vi.mocked(uptime).mockRestore();
 
   // A folder that was not there at the start, or went since, comes with the next heartbeat.
   rmSync(directory, { recursive: true });

@@ -13,7 +13,7 @@ import type { CheckpointUpdatedEvent } from '../../lib/types/agent-event.ts';
 import type { ThreadChangeBatch } from './instance-bus-frame.ts';
 import { parseDesignation, parseEntry } from './instance-entry.ts';
 import type { CheckpointNotice, InstanceEntry, OwnerDesignation } from './instance-entry.ts';
-import { processExists } from '../base/process-exists.ts';
+import { bootedAt, processExists } from '../base/process-exists.ts';
 import type { ThreadChangeKind } from '../system/thread-broadcast.ts';
 
 const HEARTBEAT_MS = 30_000;
@@ -321,8 +321,8 @@ export class InstanceRegistry {
   }
 
   /**
-   * A process alone proves nothing, since its number may have gone to another. But one that was live and now is silent may only
-   * have slept with the machine, and gets as long again awake.
+   * A process alone proves nothing, since its number may have gone to another, above all when the machine has started anew. But
+   * one that was live and now is silent may only have slept with the machine, and gets as long again awake.
    */
   #isLive({ pid, lastHeartbeat }: InstanceEntry): boolean {
     if (!processExists(pid)) {
@@ -330,7 +330,8 @@ export class InstanceRegistry {
       this.#silentSince.delete(pid);
       return false;
     }
-    if (Date.now() - lastHeartbeat <= HEARTBEAT_STALE_MS) {
+    const isOfThisRun = this.#seenLive.has(pid) || lastHeartbeat > bootedAt();
+    if (isOfThisRun && Date.now() - lastHeartbeat <= HEARTBEAT_STALE_MS) {
       this.#seenLive.add(pid);
       this.#silentSince.delete(pid);
       return true;
