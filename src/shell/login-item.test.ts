@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -23,6 +23,20 @@ test.each([
   await setLoginItem(item, false, options);
   expect(existsSync(join(home, file))).toBe(false);
 });
+
+test.each(['Hidden=true', 'X-GNOME-Autostart-enabled=false'])(
+  'what says %s stays off until it is asked for',
+  async (line) => {
+    const options = { home, env: {}, platform: 'linux' } as const;
+    const path = join(home, '.config/autostart/org.example.app.desktop');
+    await setLoginItem(item, true, options);
+    appendFileSync(path, `${line}\n`);
+    await setLoginItem(item, true, { ...options, isNews: false });
+    expect(readFileSync(path, 'utf8')).toContain(line);
+    await setLoginItem(item, true, options);
+    expect(readFileSync(path, 'utf8')).not.toContain(line);
+  },
+);
 
 test('on Windows', async () => {
   writeFileSync(join(home, 'reg'), `#!/bin/sh\nprintf '%s|' "$@" >> ${home}/calls\n[ "$1" = add ]\n`);

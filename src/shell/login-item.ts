@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { desktopEntry } from './desktop-entry.ts';
@@ -14,17 +14,22 @@ interface LoginItem {
   readonly command: readonly string[];
 }
 
+/** How the lists of Linux desktops note what their user has switched off there. */
+const SWITCHED_OFF = /^(?:Hidden=true|X-\w+-Autostart-enabled=false)\s*$/im;
+
 interface LoginItemOptions {
   readonly home: string;
   readonly env?: NodeJS.ProcessEnv;
   readonly platform?: NodeJS.Platform;
+  /** The user has just asked for it. Otherwise it stays off where they have switched it off in their desktop's own list. */
+  readonly isNews?: boolean;
 }
 
 /** Has the program start, or no longer start, when its user signs in to the computer. */
 export async function setLoginItem(
   item: LoginItem,
   enabled: boolean,
-  { home, env = process.env, platform = process.platform }: LoginItemOptions,
+  { home, env = process.env, platform = process.platform, isNews = true }: LoginItemOptions,
 ): Promise<void> {
   if (platform === 'win32') {
     const key = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Run`;
@@ -48,6 +53,7 @@ export async function setLoginItem(
     await rm(path, { force: true });
     return;
   }
+  if (!isNews && SWITCHED_OFF.test(await readFile(path, 'utf8').catch(() => ''))) return;
   await mkdir(dirname(path), { recursive: true });
   await writeFile(path, text);
 }

@@ -63,8 +63,8 @@ export interface BackgroundCollaborators {
   persistWindowState(): Promise<void>;
   /** Lets go of the in-app browser, previews and terminals of the window. */
   releaseWindowServices(): void;
-  /** Absent for a launch that leaves the user's sign-in alone. */
-  setLoginItem?(enabled: boolean): Promise<void>;
+  /** Absent for a launch that leaves the user's sign-in alone. `isNews` tells that the user has just changed it. */
+  setLoginItem?(enabled: boolean, isNews: boolean): Promise<void>;
   /** Shorter waits, for tests. */
   drainGraceMs?: number;
 }
@@ -268,7 +268,7 @@ export class BackgroundLifecycleService {
   async #applyLoginItem(isNews = false): Promise<void> {
     const enabled = this.#startsAtLogin;
     try {
-      await this.#with.setLoginItem?.(enabled);
+      await this.#with.setLoginItem?.(enabled, isNews);
     } catch (error) {
       Logger.error('Could not apply the login item setting', error);
       if (!isNews) return;

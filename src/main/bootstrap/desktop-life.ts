@@ -206,9 +206,10 @@ export function createDesktopLife({
     persistWindowState: () => windowState.flush(),
     releaseWindowServices: services.releaseWindowServices,
     ...(!isUnpackagedLaunch() && {
-      setLoginItem: (enabled: boolean) =>
+      setLoginItem: (enabled: boolean, isNews: boolean) =>
         setLoginItem({ name: APP_NAME, id: APP_ID, command: [...launchCommand(), WITHOUT_WINDOW] }, enabled, {
           home: homedir(),
+          isNews,
         }),
     }),
   });
