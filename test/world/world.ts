@@ -98,6 +98,7 @@ export class World {
       state: this.#state,
       app,
       windows,
+      dialogs: this.#shell.dialogs,
       pipeline: this.#pipeline,
       work,
       installQuit: { pause() {}, declined() {} },

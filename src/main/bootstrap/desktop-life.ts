@@ -102,6 +102,7 @@ export function createDesktopLife({
     pipeline,
     app,
     windows,
+    dialogs,
     work,
     installQuit: updates.installQuit,
     terminateActiveConnections: () => {

@@ -74,6 +74,21 @@ test.each([
   expect([window?.isDestroyed(), state.quitConfirmed, shell.exitCode]).toEqual([false, false, undefined]);
 });
 
+test.each([
+  ['who stays keeps the work', 0, undefined, 1],
+  ['who agrees quits', 1, 0, 1],
+  ['where nothing is at work nobody is asked', 0, 0, 0],
+])('for a page that has crashed the app asks itself: %s', async (_name, answer, code, questions) => {
+  const showMessage = vi.fn(async () => answer);
+  const work = questions > 0 ? {} : { work: { list: async () => [] } };
+  const { shell, quit, window } = await setUp({ dialogs: { showMessage }, ...work });
+  window?.contents.crash();
+  window?.close();
+  quit.quitApp();
+  await pause(50);
+  expect([shell.exitCode, showMessage.mock.calls.length]).toEqual([code, questions]);
+});
+
 test('a confirmed quit saves everything before it ends, whoever else asks meanwhile', async () => {
   const { shell, quit, steps, asked } = await setUp();
   await quit.closeConfirmed(true);

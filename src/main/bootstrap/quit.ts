@@ -1,7 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { withTimeout } from '../../lib/async/timing.ts';
-import type { CloseRequest } from '../../lib/types/work.ts';
-import type { App, VetoableEvent, Windows } from '../../shell/index.ts';
+import { APP_NAME } from '../../lib/brand.ts';
+import type { CloseRequest, Work } from '../../lib/types/work.ts';
+import { quitWords } from '../../lib/workspace/work-words.ts';
+import type { App, Dialogs, VetoableEvent, Windows } from '../../shell/index.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import { Logger } from '../base/logger.ts';
 import type { WorkUnderWay } from '../system/work-under-way.ts';
@@ -23,6 +25,7 @@ export interface QuitCollaborators {
   state: BootstrapState;
   app: Pick<App, 'onBeforeQuit' | 'quit' | 'exit'>;
   windows: Pick<Windows, 'all'>;
+  dialogs: Pick<Dialogs, 'showMessage'>;
   pipeline: Pick<ShutdownPipeline, 'add' | 'run'>;
   work: Pick<WorkUnderWay, 'list'>;
   /** Ends every harness session that still works; a forced close asks for it. */
@@ -35,6 +38,7 @@ export interface QuitCollaborators {
 export class QuitController {
   readonly #with: QuitCollaborators;
   #explicitQuit = false;
+  #isAsking = false;
 
   constructor(collaborators: QuitCollaborators) {
     this.#with = collaborators;
@@ -93,7 +97,7 @@ export class QuitController {
     if (state.quitConfirmed) {
       void this.#shutDown();
     } else if (!install && !explicit && this.#shouldPark()) {
-      if (this.#hasLivePage()) void this.#requestCloseConfirmation({ park: true });
+      if (this.#hasPage()) void this.#requestCloseConfirmation({ park: true });
     } else {
       installQuit.pause();
       void this.#requestCloseConfirmation({ install });
@@ -104,7 +108,7 @@ export class QuitController {
     const { state, work } = this.#with;
     const found = await work.list();
     if (state.quitCleanupStarted || state.quitConfirmed) return;
-    if (!this.#hasLivePage()) {
+    if (!this.#hasPage()) {
       if (!park) this.quitWithoutAsking();
       return;
     }
@@ -114,8 +118,24 @@ export class QuitController {
       ...(park && { park }),
       ...(install && { install }),
     };
-    // A page that is loading or gone can't answer, and holds nothing that could be lost.
-    if (!sendToRenderer(state.mainWindow?.contents, 'window:confirmClose', request) && !park) this.quitWithoutAsking();
+    if (!sendToRenderer(state.mainWindow?.contents, 'window:confirmClose', request) && !park)
+      await this.#askForPage(request.work);
+  }
+
+  /** One that is loading or has crashed can't ask. What was typed there is kept for the next one. */
+  async #askForPage(work: readonly Work[]): Promise<void> {
+    const detail = quitWords(work.filter(({ kind }) => kind !== 'file'));
+    if (!detail) return this.quitWithoutAsking();
+    if (this.#isAsking) return;
+    this.#isAsking = true;
+    const question = { title: APP_NAME, message: 'Quit now?', detail, buttons: ['Stay', 'Quit'], cancelId: 0 };
+    const answer = await this.#with.dialogs.showMessage({ type: 'question', ...question }).catch((error: unknown) => {
+      Logger.error('Nobody could be asked whether the app may quit', error);
+      return 1;
+    });
+    this.#isAsking = false;
+    if (answer === 1) await this.closeConfirmed(true);
+    else this.closeDeclined();
   }
 
   async #shutDown(): Promise<void> {
@@ -162,8 +182,8 @@ export class QuitController {
     return this.#with.state.backgroundLifecycle?.shouldPark() ?? false;
   }
 
-  #hasLivePage(): boolean {
+  #hasPage(): boolean {
     const window = this.#with.state.mainWindow;
-    return window !== null && !window.isDestroyed() && !window.contents.isDestroyed() && !window.contents.isCrashed();
+    return window !== null && !window.isDestroyed() && !window.contents.isDestroyed();
   }
 }
