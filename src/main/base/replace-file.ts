@@ -55,7 +55,10 @@ export async function replaceFileWith(path: string, make: (temporary: string) =>
 }
 
 /** Whoever may read and change a file still may when another takes its place. Only root can give that one another owner. */
-export async function keepRights(file: FileHandle, { uid, gid, mode }: Stats): Promise<void> {
+export async function keepRights(
+  file: FileHandle,
+  { uid, gid, mode }: Pick<Stats, 'uid' | 'gid' | 'mode'>,
+): Promise<void> {
   await file.chown(uid, gid).catch(() => file.chown(-1, gid).catch(() => undefined));
   // The process's mask has narrowed them, and so does a new owner.
   await file.chmod(mode & 0o7777);

@@ -4,6 +4,7 @@ import {
   cpSync,
   appendFileSync,
   chmodSync,
+  chownSync,
   closeSync,
   existsSync,
   mkdirSync,
@@ -208,6 +209,8 @@ test('a file that a program has synced since goes back and comes again, and keep
   write({ 'a.txt': 'a' });
   const turn = await work('message', { 'a.txt': 'A', 'new.txt': 'n' });
   const paths = ['a.txt', 'new.txt'];
+  const group = process.getuid?.() === 0 ? 12_345 : (process.getgroups?.().at(-1) ?? 0);
+  chownSync(at('a.txt'), -1, group);
   for (const path of paths) chmodSync(at(path), 0o600);
   for (const [side, ...texts] of [
     ['before', 'a', undefined],
@@ -218,6 +221,7 @@ test('a file that a program has synced since goes back and comes again, and keep
     expect(paths.map(read)).toEqual(texts);
   }
   expect(paths.map((path) => statSync(at(path)).mode & 0o777)).toEqual([0o600, 0o600]);
+  expect(statSync(at('a.txt')).gid).toBe(group);
 });
 
 test('what something stands in the way of is named before anybody undoes it', async () => {

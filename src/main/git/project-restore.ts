@@ -5,6 +5,7 @@ import {
   mkdirSync,
   readFileSync,
   renameSync,
+  type Stats,
   symlinkSync,
   unlinkSync,
   writeFileSync,
@@ -19,6 +20,7 @@ import { CHANGED_SINCE, NOT_KEPT } from '../../lib/types/turn-undo.ts';
 import { removeAbandonedWrites } from '../base/abandoned-writes.ts';
 import { isInside } from '../base/contained-path.ts';
 import { openForWriting, overwrite } from '../base/open-for-writing.ts';
+import { keepRights } from '../base/replace-file.ts';
 import { renameOver, temporaryBeside, writeWhole } from '../base/stored-files.ts';
 import { isFolderPath } from '../database/checkpoint-summary.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
@@ -84,7 +86,7 @@ export class ProjectRestore {
   #removals: ReadonlyMap<string, PlacedStep> = new Map();
   readonly #staged = new Map<string, string>();
   /** Files that are written and not yet on the disk for sure, with the rights that they get. */
-  readonly #unflushed = new Map<string, number | undefined>();
+  readonly #unflushed = new Map<string, FileRights>();
   /** Places of files in which a running program goes on writing, and whether it only appends. */
   #written: ReadonlyMap<string, boolean> = new Map();
   /** Folders on the way that are no links. */
@@ -112,7 +114,7 @@ export class ProjectRestore {
       await progress?.begin();
       // All that takes room comes first, so that a full disk leaves everything as it is.
       for (const step of this.#steps) await this.#stage(step, folders);
-      await mapConcurrent([...this.#unflushed], FLUSHES, ([path, mode]) => flush(path, mode));
+      await mapConcurrent([...this.#unflushed], FLUSHES, ([path, rights]) => flush(path, rights));
       const removals = [...this.#removals.values()].toReversed();
       for (const { path, target, present } of removals)
         await this.#take({ path, target }, progress, () => this.#remove(target, present));
@@ -262,7 +264,7 @@ export class ProjectRestore {
     const mode = wanted.mode ?? (entry?.isFile() ? entry.mode & 0o7777 : undefined);
     // Nobody else may read a secret before it has its rights.
     writeFileSync(temporary, content, { flag: 'wx', ...(mode !== undefined && { mode: 0o600 }) });
-    this.#unflushed.set(temporary, mode);
+    this.#unflushed.set(temporary, { mode, ...(entry?.isFile() && { replaced: entry }) });
   }
 
   /** Folders that it leaves empty stay. */
@@ -324,10 +326,17 @@ function hasSameContent(one: CheckpointFile, other: CheckpointFile | undefined):
   return one.hash === other?.hash && one.link === other.link && !one.link;
 }
 
+interface FileRights {
+  mode: number | undefined;
+  /** Of whose owner and group it is. */
+  replaced?: Stats;
+}
+
 /** A power failure could leave an empty file otherwise. Some disks tell only now that they are full. */
-async function flush(path: string, mode?: number): Promise<void> {
+async function flush(path: string, { mode, replaced }: FileRights): Promise<void> {
   await using file = await open(path, 'r+');
-  if (mode !== undefined) await file.chmod(mode);
+  if (mode !== undefined && replaced) await keepRights(file, { uid: replaced.uid, gid: replaced.gid, mode });
+  else if (mode !== undefined) await file.chmod(mode);
   await file.sync();
 }
 
@@ -359,13 +368,13 @@ async function move(from: string, to: string): Promise<void> {
 
 /** What is written into the file by another name that it has doesn't come along. */
 async function moveCopy(from: string, to: string): Promise<void> {
-  const { atime, mtime, mode } = await lstat(from);
+  const moved = await lstat(from);
   // What stands there may be a link, and the disk may fill up.
   await writeWhole(to, async (temporary) => {
     await copyFile(from, temporary, constants.COPYFILE_FICLONE);
     await chmod(temporary, 0o600);
-    await flush(temporary, mode & 0o7777);
-    await utimes(temporary, atime, mtime);
+    await flush(temporary, { mode: moved.mode & 0o7777, replaced: moved });
+    await utimes(temporary, moved.atime, moved.mtime);
   });
   await unlink(from);
 }
