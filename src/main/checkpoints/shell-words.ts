@@ -11,6 +11,8 @@ const OPERATORS = /&>>|&>|>>|>\||>&|<<<|<<-|<<|<&|<>|&&|\|\||\|&|;;|[;&|<>()\n]/
 /** Signs that mean something to a shell unless they are quoted. */
 const EXPANDING = /[$`*?[\]{}~]/g;
 const MASK = 0xe000;
+/** With the line of its command. Quotes and brackets mean nothing in it. */
+const HEREDOC = /(?<!<)<<-?[ \t]*(["']?)([\w.-]+)\1[^\n]*\n(?:[^\n]*\n)*?\t*\2(?=\n|$)/y;
 
 /** Splits a command line without expanding anything; nothing when a quote stays open. */
 export function shellWords(command: string): ShellWord[] {
@@ -145,7 +147,9 @@ function substitutionEnd(command: string, start: number): number {
   let depth = 0;
   for (let at = start; at < command.length; at += 1) {
     const character = command.charAt(at);
-    if (character === '\\') at += 1;
+    HEREDOC.lastIndex = at;
+    if (HEREDOC.test(command)) at = HEREDOC.lastIndex - 1;
+    else if (character === '\\') at += 1;
     else if (character === "'" || character === '"') {
       const end = closingQuote(command, at);
       if (end === -1) return command.length;

@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from 'node:fs';
+import { existsSync, readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, relative, resolve } from 'node:path';
 import { behindWrapper } from '../../lib/commands/wrapped-command.ts';
@@ -13,6 +13,7 @@ const MAX_NESTED_SHELLS = 4;
 const SHELLS = /^(?:ba|z|da)?sh$/;
 const SCRIPT_HOSTS = /^(?:python[\d.]*|node|bun|deno)$/;
 const INLINE_CODE = /^(?:-c|-e|--eval|-p|--print)$/;
+const COPIES = /^(?:cp|mv|install|git)$/;
 /** What may stand in front of a command. */
 const LEADING = new Set(['then', 'do', 'else', 'if', 'elif', 'while', 'until', '!', '{']);
 /** Programs that name files to other commands, and how many words come before the places in which they look. */
@@ -162,7 +163,9 @@ function segmentWrites(segment: readonly ShellWord[], shell: Shell, depth: numbe
     return written;
   }
   if (name === 'cd') {
-    const [folder] = located(args.filter((arg) => !arg.startsWith('-')).slice(0, 1), shell);
+    const [place = '~/'] = args.filter((arg) => !/^-./.test(arg));
+    const [folder] = located([place === '-' ? '$OLDPWD' : place], shell);
+    shell.variables.set('OLDPWD', [mask(shell.cwd)]);
     if (folder !== undefined) shell.cwd = folder;
     return written;
   }
@@ -193,7 +196,18 @@ function segmentWrites(segment: readonly ShellWord[], shell: Shell, depth: numbe
       ...written,
       ...[...args.map((arg) => plainText(arg)), ...bodies].flatMap(patchPaths).map((path) => resolve(shell.cwd, path)),
     ];
-  return [...written, ...located(writtenOperands(name, meantBy(args, shell)), shell)];
+  const operands = meantBy(args, shell);
+  return [
+    ...written,
+    ...located(writtenOperands(name, COPIES.test(name) ? withSlash(operands, shell) : operands), shell),
+  ];
+}
+
+/** A folder at the end is told from a new name by what lies in it, and gets a slash. */
+function withSlash(args: readonly string[], shell: Shell): readonly string[] {
+  const [last = '', source = ''] = args.toReversed();
+  const isFolder = located([`${last}/${nameOf(source)}`], shell).some((path) => existsSync(path));
+  return isFolder && args.length > 1 ? args.with(-1, `${last}/`) : args;
 }
 
 /** What another program runs, or a word of the shell begins. */
