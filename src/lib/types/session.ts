@@ -55,8 +55,8 @@ export interface ToolRun {
   paths?: readonly string[];
   /** The command names a switch to another branch. */
   switches?: boolean;
-  /** It did not get the user's leave, and has written nothing. */
-  isRefused?: true;
+  /** It did not get the user's leave, or has failed and left its files as they were. */
+  wroteNothing?: true;
   /** Most often as somebody else had just saved the file. */
   hasFailed?: true;
 }

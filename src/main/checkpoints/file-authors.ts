@@ -15,8 +15,8 @@ export type Authors = Pick<TurnWatch, 'since' | 'runs' | 'own' | 'others'>;
 
 /** Whether a tool ran at that time that could have changed the path. */
 export function mayHaveChanged(runs: Iterable<ToolRun>, path: string, at: number): boolean {
-  for (const { from, to = Infinity, paths, isRefused, hasFailed } of runs) {
-    if (isRefused) continue;
+  for (const { from, to = Infinity, paths, wroteNothing, hasFailed } of runs) {
+    if (wroteNothing) continue;
     // Who saved a file right before a tool that names it must still be told from that.
     const leeway = paths ? HEARD_LATE_MS : COMMAND_LEEWAY_MS;
     if (at < from - (paths && hasFailed ? 0 : leeway) || at > to + leeway) continue;

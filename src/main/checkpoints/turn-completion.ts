@@ -20,7 +20,7 @@ import { describeContent } from '../git/file-capture.ts';
 import { statusOf } from '../git/file-status.ts';
 import { breakdownOf } from './change-breakdown.ts';
 import { followClock, timeHere } from './disk-clock.ts';
-import { COMMAND_LEEWAY_MS, isOthersWork, maySwitch } from './file-authors.ts';
+import { COMMAND_LEEWAY_MS, isOthersWork, maySwitch, timeOfFile } from './file-authors.ts';
 import { baselineOf, cutToChanges } from './checkpoint-record.ts';
 import { ABANDONED_CHECKPOINT_SCAN_LIMIT } from './checkpoint-store.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
@@ -158,7 +158,8 @@ export async function finish(
   const contested: NotKept[] = [];
   for (const change of difference) {
     const { path } = change;
-    const isOwn = evidence.names(change) || evidence.wasCredited(path) || !others.has(path) || wasFirst(path);
+    const isNamed = evidence.isNamed(path) || (evidence.names(change) && !isByItself(running.before, change));
+    const isOwn = isNamed || evidence.wasCredited(path) || !others.has(path) || wasFirst(path);
     if (!isOwn || (doubtful?.has(path) && !evidence.claims(change))) continue;
     if (keepChange(change, evidence, attribution)) credited.push(change);
     else if ((attribution.contested || leftToNobody.has(path)) && !evidence.excluded.has(path) && !isTheirs(path))
@@ -260,6 +261,12 @@ export async function finish(
 /** Nobody loses anything with one. */
 const isEmptyFolder = ({ path, before, after }: CheckpointChange): boolean =>
   isFolderPath(path) && !(before ?? after)?.unkept;
+
+/** Whether something has come or gone in a folder that a tool has named, and not with that folder. */
+const isByItself = ({ projectRoot, createdAt }: CheckpointSnapshot, { path, kind }: CheckpointChange): boolean =>
+  kind === 'deleted'
+    ? timeOfFile(join(projectRoot, dirname(path))) !== undefined
+    : (timeOfFile(join(projectRoot, path)) ?? 0) >= createdAt;
 
 /**
  * The user may have moved an older file to a place of the turn's, whose undo would leave nothing of it. So it goes back to where it
@@ -465,10 +472,10 @@ class TurnEvidence {
 
   /** A tool named the file, or the folder that it took away or made with all that lies in it. */
   names({ path, kind }: CheckpointChange): boolean {
-    if (this.#isNamed(path)) return true;
+    if (this.isNamed(path)) return true;
     if (kind === 'modified') return false;
     for (let folder = dirname(path); folder !== '.'; folder = dirname(folder))
-      if (this.#isNamed(folder)) return kind === 'deleted' || this.#isNew(folder);
+      if (this.isNamed(folder)) return kind === 'deleted' || this.#isNew(folder);
     return false;
   }
 
@@ -477,7 +484,7 @@ class TurnEvidence {
     return this.isPrecise(change.path) || (this.names(change) && hasWritten(this.sourcesOf(change.path)));
   }
 
-  #isNamed(path: string): boolean {
+  isNamed(path: string): boolean {
     return this.#options.evidencedPaths?.has(path) === true || this.isPrecise(path);
   }
 
@@ -490,7 +497,7 @@ class TurnEvidence {
   }
 
   #proves(path: string): boolean {
-    return this.#isNamed(path) || this.sourcesOf(path).length > 0;
+    return this.isNamed(path) || this.sourcesOf(path).length > 0;
   }
 
   provenPaths(): Set<string> {

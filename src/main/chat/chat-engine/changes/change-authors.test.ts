@@ -379,6 +379,34 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
     ['app.log', 'chapter.md'],
   ],
   [
+    'edits that failed, and the user, who goes on with both files, with one of them during a command',
+    async (scene) => {
+      scene.save('chapter.md', 'half an hour');
+      await scene.pause();
+      for (const path of ['chapter.md', 'app.log']) await scene.replace(path, '', { fails: true });
+      scene.save('chapter.md', 'an hour');
+      await scene.pause();
+      await scene.run('make', () => scene.save('app.log'));
+    },
+    ['app.log?'],
+  ],
+  [
+    'a command that copies into one folder and makes another, and then the user in both, also during another command',
+    async (scene) => {
+      await scene.run('cp app.log data; cp -r data copy', () => {
+        scene.save('data/app.log');
+        mkdirSync(join(scene.turns.project, 'copy'));
+        scene.save('copy/a.csv');
+      });
+      await scene.pause();
+      scene.remove('data/a.csv');
+      scene.save('copy/notes.md');
+      await scene.pause();
+      await scene.run('make', () => scene.save('copy/photo.jpg'));
+    },
+    ['copy/a.csv', 'copy/photo.jpg?', 'data/app.log'],
+  ],
+  [
     'a command that names nothing, and then the user',
     async (scene) => {
       await scene.run('make', () => scene.save('chapter.md', 'by the agent'));

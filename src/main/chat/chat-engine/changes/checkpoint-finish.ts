@@ -137,7 +137,7 @@ async function readDurableEvidence(
   const { projectId, threadId, projectPath } = record;
   try {
     const told = await checkpoints.transcriptWriteEvidence(projectId, threadId, projectPath);
-    const mayWrite = ({ callId }: ToolSource) => !record.watch?.runs.get(callId)?.isRefused;
+    const mayWrite = ({ callId }: ToolSource) => !record.watch?.runs.get(callId)?.wroteNothing;
     const evidence = new Map([...told].filter(([, sources]) => sources.length === 0 || sources.some(mayWrite)));
     if (evidence.size > 0) {
       absorbTranscriptEvidence(record, evidence);

@@ -21,7 +21,7 @@ export function recordToolChangeSources(
   found: readonly string[] = [],
 ): string[] {
   const source = fileChangeSource(part);
-  if (!source || record.watch?.runs.get(part.callID ?? part.id)?.isRefused) return [];
+  if (!source || record.watch?.runs.get(part.callID ?? part.id)?.wroteNothing) return [];
   const isUnbounded = UNBOUNDED_MUTATING_TOOLS.has(normalizedToolName(part.tool));
   if (isUnbounded) record.unboundedToolObserved = true;
   const paths = changedPathsFromTool(record.projectPath, part, found);

@@ -81,10 +81,13 @@ export function followRun(host: ChatEngine, record: SessionRecord, part: ToolPar
   if (isTool && READING_TOOLS.test(normalizedToolName(part.tool)))
     for (const value of Object.values(part.state.input))
       if (typeof value === 'string') noteRead(watch, resolve(projectPath, value), known?.from ?? now);
+  const hasFailed = status === 'error';
+  const isOlder = (path: string) => (timeOfFile(join(projectPath, path)) ?? Infinity) < (known?.from ?? 0);
   watch.runs.set(callID, {
     from: known?.from ?? now,
     ...(isOver && { to: now }),
-    ...(status === 'error' && { hasFailed: true }),
+    ...(hasFailed && { hasFailed }),
+    ...(hasFailed && paths?.length && paths.every(isOlder) && { wroteNothing: true }),
     ...(paths ? { paths } : { switches: isTool && switchesBranch(part) }),
   });
   // One that failed or was refused has most often written nothing.
@@ -146,7 +149,7 @@ export async function followAnswer(
     if (runs.get(callID)?.to !== undefined) return;
   }
   const now = Date.now();
-  runs.set(callID, { ...run, from: now, ...(!isAllowed && { to: now, isRefused: true }) });
+  runs.set(callID, { ...run, from: now, ...(!isAllowed && { to: now, wroteNothing: true }) });
 }
 
 /**

@@ -123,7 +123,7 @@ async function verify(host: ChatEngine, record: SessionRecord, window: ToolWindo
   const sources = window.calls.flatMap((call) => fileChangeSource(call) ?? []);
   for (const [path, at] of moved) {
     const named = sourcesAbove(record, path);
-    if (sourcesAbove(window, path).length === 0) watch.unnamed.add(path);
+    if (!isNamedBy(window, path)) watch.unnamed.add(path);
     // Nobody named the file, and nobody else can have written it.
     if (named.length > 0 || !isForeign(path, at)) addSources(record, path, named.length > 0 ? named : sources);
     const known = record.changeSources?.get(path);
@@ -207,6 +207,11 @@ function sourcesAbove(
   }
   return [];
 }
+
+/** What an earlier call has done with a folder tells nothing of what comes there later. */
+const isNamedBy = ({ changeSources, toolIds }: ToolWindow, path: string): boolean =>
+  Boolean(changeSources.get(path)?.length) ||
+  sourcesAbove({ changeSources }, dirname(path)).some(({ toolPartId }) => toolIds.has(toolPartId));
 
 function confirmed(source: ToolSource, opening: ProjectFingerprint, closing: ProjectFingerprint): ToolSource {
   return {

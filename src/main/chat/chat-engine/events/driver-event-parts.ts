@@ -118,8 +118,8 @@ function followTool(source: EventSource, part: ToolPart): void {
   const endsNow = noteTimes(host.state.toolTimes, sessionId, part.id, part.state.time, over);
 
   if (isRoot(source) && source.record.activeTurnId) {
-    const written = endsNow ? recordToolChangeSources(source.record, part) : [];
     followRun(host, source.record, part);
+    const written = endsNow ? recordToolChangeSources(source.record, part) : [];
     trackUnboundedToolWindow(host, source.record, part);
     if (written.length > 0)
       inBackground(host, 'Scan for changed files failed', () => scanLivePathsAfterTool(host, source.record));
@@ -147,8 +147,8 @@ function followSubagent({ host, sessionId, record }: EventSource, part: Subagent
 function claimChildWrites(host: ChatEngine, parentSessionId: string, part: ToolPart, endsNow: boolean): void {
   const record = host.sessionRegistry.get(parentSessionId);
   if (!record?.activeTurnId) return record && endsNow ? claimLateWrites(host, record, part) : undefined;
-  const written = endsNow ? recordToolChangeSources(record, part) : [];
   followRun(host, record, part);
+  const written = endsNow ? recordToolChangeSources(record, part) : [];
   trackUnboundedToolWindow(host, record, part);
   if (written.length > 0)
     inBackground(host, 'Scan for changed files failed', () => scanLivePathsAfterTool(host, record));
