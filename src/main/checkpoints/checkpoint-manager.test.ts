@@ -75,7 +75,8 @@ const git = (...args: string[]) => execFileSync('git', args, { cwd: project, std
 const changesOf = ({ changes }: TurnCheckpoint) => changes.map(({ kind, path }) => `${kind} ${path}`);
 
 /** As the stored conversation does. */
-function tellOfWriting(threadId: string, ...paths: string[]): void {
+const tellOfWriting = (threadId: string, ...paths: string[]) => tellOfCalls(threadId, 'completed', paths);
+function tellOfCalls(threadId: string, status: string, paths: readonly string[]): void {
   database.run('PRAGMA foreign_keys = OFF');
   database.run(
     "INSERT INTO agent_messages (id, thread_id, role, parts, created_at) VALUES (?, ?, 'assistant', ?, ?)",
@@ -88,7 +89,7 @@ function tellOfWriting(threadId: string, ...paths: string[]): void {
         messageID: 'm',
         callID: 'c',
         tool: 'Write',
-        state: { status: 'completed', input: { file_path: join(project, path) } },
+        state: { status, input: { file_path: join(project, path) } },
       })),
     ),
     Date.now() + 1,
@@ -727,16 +728,19 @@ test('after a crash, a turn keeps its own changes and none that were made later'
   expect(await manager.activeTurnThreadIds('p')).toEqual(new Set());
 });
 
-test('after a crash, an undo asks about what somebody has saved in a file that the agent had gone on from', async () => {
-  write({ 'a.txt': 'a', 'both.txt': '' });
+test('after a crash, an undo asks about what somebody has saved in a file that the agent had gone on from, or failed to edit', async () => {
+  write({ 'a.txt': 'a', 'both.txt': '', 'also.txt': '' });
   const { id } = await begin();
   write({ 'a.txt': 'A', 'both.txt': 'a line of the agent, and one of mine', 'last.txt': 'of the agent' });
+  // An edit fails because of that.
+  write({ 'also.txt': 'an hour' });
+  tellOfCalls('t', 'error', ['also.txt']);
   tellOfWriting('t', 'a.txt', 'both.txt');
   tellOfWriting('t', 'last.txt');
   execFileSync('touch', ['-d', '+9 seconds', join(project, 'both.txt'), join(project, 'last.txt')]);
   restart();
   await manager.markActiveInterrupted('p', 't');
-  expect((await manager.planUndo('p', 't', id, 'before')).unnamed).toEqual(['both.txt']);
+  expect((await manager.planUndo('p', 't', id, 'before')).unnamed).toEqual(['also.txt', 'both.txt']);
 });
 
 test.each([0, 100])(

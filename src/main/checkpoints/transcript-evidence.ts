@@ -3,7 +3,7 @@ import { ACTIVITY_STATUSES } from '../../lib/types/agent-message.ts';
 import type { ToolSource } from '../../lib/types/checkpoint.ts';
 import type { Row } from '../../lib/types/database.ts';
 import { isRecord } from '../../lib/validation.ts';
-import { changedPathsFromTool, fileChangeSource } from './write-targets.ts';
+import { boundsOfCall, changedPathsFromTool, fileChangeSource } from './write-targets.ts';
 import type { ReadToolPart } from './write-targets.ts';
 
 export const MAX_SOURCES_PER_PATH = 4;
@@ -36,7 +36,8 @@ export function transcriptWriteEvidence(projectPath: string, rows: readonly Row[
   for (const value of rows.flatMap(({ parts }) => parseParts(parts))) {
     const part = toolPart(value);
     const source = part && fileChangeSource(part);
-    if (!source) continue;
+    // An edit fails most often because somebody else has just saved the file, or is refused.
+    if (!source || (part.state.status === 'error' && boundsOfCall(projectPath, part))) continue;
     for (const path of changedPathsFromTool(projectPath, part)) {
       const sources = evidence.get(path) ?? [];
       if (sources.some(({ toolPartId }) => toolPartId === source.toolPartId)) continue;
