@@ -1246,3 +1246,17 @@ test.concurrent('a file is written whole only once its agent has read what the u
   read();
   expect(await answerTo('the new text', { path, content: 'two hours, polished' })).toBe('once');
 });
+
+test.concurrent('an edit whose failure is told only after its turn takes nothing that the user has saved since', async () => {
+  await using turns = await startTurns();
+  turns.engine.state.agentProcesses = { ...NO_PROCESSES };
+  const scene = await Scene.begin(turns);
+  scene.edit('notes.md');
+  const fail = scene.turn.tool('Write', { file_path: 'chapter.md' });
+  const { threadId } = await turns.finish(scene.turn);
+  await scene.pause();
+  scene.save('chapter.md');
+  fail('', 'error');
+  await scene.pause();
+  expect((await turns.checkpoints.list(TEST_PROJECT, threadId)).map(listed)).toEqual([['notes.md']]);
+});

@@ -22,6 +22,8 @@ interface LateClaim {
 /** A call may end after its turn was settled. A turn that is about to begin would lose its checkpoint to the earlier one. */
 export function claimLateWrites(host: ChatEngine, record: SessionRecord, part: ToolPart): void {
   const unbounded = UNBOUNDED_MUTATING_TOOLS.has(normalizedToolName(part.tool));
+  // An edit that failed or was refused has most often written nothing.
+  if (part.state.status === 'error' && !unbounded) return;
   claimLatePaths(host, record, changedPathsFromTool(record.projectPath, part), unbounded);
 }
 
