@@ -62,6 +62,9 @@ const MAKES_LAST = /^(?:convert|magick|ffmpeg)$/;
 /** They change files in their place when asked to. */
 const EDITS = /^(?:sed|perl|ruby|g?awk|exiftool|yq|mlr)$/;
 const IN_PLACE = /^(?:-[a-zA-Z0-9]*i(?:\..*|inplace)?|-I|--in-?place.*|-overwrite_original.*)$/;
+/** It changes pictures in their place unless it is given another one, or only asked about them. */
+const EDITS_PICTURES =
+  /^sips (?!.* (?:-o|--out) )(?:.* )?(?:-[cprszZ]|--(?:crop|pad|resample|rotate|flip|set|delete|add|embed|match)\w*) /;
 const PACKS = /^(?:bsd|g)?tar (?:(?:.* )?-)?\w{0,9}c\w{0,9}f (?!-)(\S+)/;
 const UNPACKS_TAR = [
   /^\S+ -?\w*x| -\w*x| --(?:extract|get)/,
@@ -116,7 +119,8 @@ export function fileEffects(
   const operands = segmentOperands(taken).slice(0, program === 'zip' ? 1 : undefined);
   const redirected = writtenFiles(tokens);
   const replaced = writtenFiles(tokens, { appends: false });
-  const isEdit = EDITS.test(program) && words.some((word) => IN_PLACE.test(word));
+  const isEdit =
+    (EDITS.test(program) && words.some((word) => IN_PLACE.test(word))) || EDITS_PICTURES.test(words.join(' '));
   if (TAKES_TEXT.test(program) || CHANGES_NO_TEXT.test(program))
     return { overwrites: replaced, moves: [], writes: redirected, fills: [] };
   const told = SEARCHES.test(program)

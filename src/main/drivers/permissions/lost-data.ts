@@ -50,8 +50,9 @@ export function losesData(text: string, steps: readonly ShellSegment[]): boolean
   const isConnected = CONNECTS.test(text);
   return (
     ((isTold || isConnected) && OVERWRITES_ALL.test(text)) ||
-    (isTold && (REMOVING_STATEMENT.test(text) || (CONSOLE.test(text) && REMOVING_RECORDS.test(text)))) ||
-    (isConnected && REMOVING_FILE.test(text)) ||
+    (isTold && REMOVING_STATEMENT.test(text)) ||
+    (CONSOLE.test(text) && REMOVING_RECORDS.test(text)) ||
+    ((isConnected || CONSOLE.test(text)) && REMOVING_FILE.test(text)) ||
     steps.some(losesRecords) ||
     steps.some((step) => GIVEN_STATEMENT.test(`${step.text} <<< ${step.input ?? ''}`))
   );

@@ -1,4 +1,5 @@
 import { posixWord } from '../../../lib/commands/shell-words.ts';
+import { resolvePath } from '../../../lib/path-text.ts';
 import { isFolderOfRules } from './guarded-files.ts';
 
 /** A text of shell commands that a command starts, and where. */
@@ -17,9 +18,14 @@ const DELETING_CALL =
   /\b(?:os\.(?:remove|unlink|rmdir|Remove(?:All)?)|(?:std::)?fs::remove_\w+|rm(?:dir)?Sync|unlinkSync|rmtree|removeSync|emptyDirSync|rm_rf|remove_tree)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]/g;
 const WRITING_CALL =
   /\b(?:(write|output|append)(?:Text)?File(?:Sync)?|(?:File|IO|Bun)\.(?:bin)?write|file_put_contents|createWriteStream|truncate(?:Sync)?)\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
-/** Any file of the folder, as in `open('a/' + name, 'w')`. */
+/** Any file of the folder, as in `open('a/' + name, 'w')`, with the name where nothing is put to it. */
 const WRITING_SOMEWHERE =
-  /\b(?:open(?=[^\n]{0,200}["'][wax][bt+]{0,2}["'])|writeFile(?:Sync)?|(?:File|IO)\.write)\(\s{0,9}["'`]([\w\x80-\uffff~./-]{1,200}\/)(?:["'`]\s{0,9}\+|[$#]?\{)/g;
+  /(?:\b(?:open(?=[^\n]{0,200}["'][wax][bt+]{0,2}["'])|writeFile(?:Sync)?|(?:File|IO)\.write)|\.(?:save|toFile))\(\s{0,9}["'`]([\w\x80-\uffff~./-]{1,200}\/)(?:["'`]\s{0,9}\+(?:\s{0,9}(\w{1,40})(?=\s{0,9}[,)]))?|[$#]?\{(?:(\w{1,40})\}["'`])?)/g;
+/** The same under a name of its own, as in `file = "a/" + name`. */
+const NAMED_SOMEWHERE =
+  /(?<![\w.])([a-z_]\w{0,40})\s{0,9}=\s{0,9}["'`]([\w\x80-\uffff~./-]{1,200}\/)(?:["'`]\s{0,9}\+\s{0,9}\w{1,40}|[$#]?\{\w{1,40}\}["'`])(?=\s{0,9}(?:[;\n]|$))/gi;
+/** All that lies there, one by one. */
+const LISTED_FOLDER = /\b(?:readdir(?:Sync)?|listdir)\(\s{0,9}(?:["'`]([^"'`\n]{1,400})["'`]|([a-z_]\w{0,40}))/gi;
 const ENTERING_CALL = /\bchdir\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
 /** Perl names the way first, and R the file last. */
 const OPENED_LAST =
@@ -105,7 +111,12 @@ let latest = { text: '', commands: '' };
 
 function readCommands(text: string): string {
   const whole = withWholePaths(text);
-  const named = namedFiles(whole);
+  const named = new Map(namedFiles(whole));
+  const listed = new Set(
+    Array.from(whole.matchAll(LISTED_FOLDER), ([, path, name = '']) => resolvePath('/', path ?? named.get(name) ?? '')),
+  );
+  for (const [, name = '', path = ''] of whole.matchAll(NAMED_SOMEWHERE))
+    if (listed.has(resolvePath('/', path))) named.set(name, `${path}*`);
   const plain = whole.replace(WRITTEN_NAME, (name: string, _given?: string, itself?: string) => {
     const path = named.get(name);
     return path === undefined ? name : itself === undefined ? `"${path}"` : `Path("${path}")`;
@@ -123,7 +134,9 @@ function readCommands(text: string): string {
     ...Array.from(plain.matchAll(WRITING_CALL), ([, kind, path = '']) =>
       kind === 'append' ? `: >> ${pathOf(path)}` : `: > ${pathOf(path)}`,
     ),
-    ...Array.from(plain.matchAll(WRITING_SOMEWHERE), ([, path = '']) => `: >> ${pathOf(path)}*`),
+    ...Array.from(plain.matchAll(WRITING_SOMEWHERE), ([, path = '', ...names]) =>
+      names.some(Boolean) && listed.has(resolvePath('/', path)) ? `: > ${pathOf(path)}*` : `: >> ${pathOf(path)}*`,
+    ),
     ...Array.from(plain.matchAll(OPENED_LAST), ([, perl, last = '']) => `: > ${pathOf(perl ?? last)}`),
     ...Array.from(plain.matchAll(SAVING_CALL), ([, path = '']) => `: > ${pathOf(path)}`),
     ...Array.from(plain.matchAll(PLACING_CALL), ([, call = '', file, place, given = '', name = '']) => {

@@ -125,7 +125,7 @@ function lostData({ words, folder, later: [next] }: Step, files: PolicyFiles): s
 }
 
 /** The data that a step of the agent's own text takes away, with what it gets through a pipe. */
-function takenData({ words, segment, isConditional, source }: Step): string | undefined {
+function takenData({ words, segment, isConditional, sources: [source] }: Step): string | undefined {
   const [program = ''] = words;
   // Else a text for people only speaks of a database.
   const isCommand = startsDatabase([program]) || runsOthers(program) || !startsDatabase(words);
@@ -145,8 +145,14 @@ function removedByStep(
   by: Origin,
   isShell: boolean,
 ): string | undefined {
-  const { words, folder, segment, body, source } = step;
-  const [next] = step.later;
+  const {
+    words,
+    folder,
+    segment,
+    body,
+    sources: [source],
+    later: [next],
+  } = step;
   const plain = removalIn(words);
   const removal = destructiveSegmentRemovals(plain);
   const mayClean =

@@ -110,8 +110,8 @@ export interface Step {
   body: string | undefined;
   /** The commands whose output the variables of the text hold, as in `a=$(cat b.txt)`. */
   held: ReadonlyMap<string, readonly string[]>;
-  /** The command whose output it gets. */
-  source: ShellSegment | undefined;
+  /** The command whose output it gets, and those before it in the same pipe. */
+  sources: readonly ShellSegment[];
   later: readonly ShellSegment[];
 }
 
@@ -129,6 +129,7 @@ export function* stepsIn(text: string, folder: string, reader: FileReader, by: O
   const segments = allSegments(written);
   const functions = functionsIn(segments);
   let searched: string[] = [];
+  let sources: readonly ShellSegment[] = [];
   const exported: string[] = [];
   const held = new Map<string, readonly string[]>();
   let conditions = 0;
@@ -143,7 +144,7 @@ export function* stepsIn(text: string, folder: string, reader: FileReader, by: O
       const isEmpty = place !== '/' && !segment.text.includes('"$') && withoutUnset(`${place}/`, reader.seen) === '/';
       at = enter(at, isEmpty ? '~' : place, home);
     }
-    const source = segment.joint === '|' ? segments[index - 1] : undefined;
+    sources = segment.joint === '|' ? [segments[index - 1] ?? segment, ...sources].slice(0, MAX_LATER) : [];
     const later = segments.slice(index + 1, index + 1 + MAX_LATER);
     const body = functions.get(words[0] ?? '');
     const path = segment.tokens.find((token) => token.startsWith('PATH='))?.slice(5);
@@ -167,7 +168,7 @@ export function* stepsIn(text: string, folder: string, reader: FileReader, by: O
       variables,
       body,
       held,
-      source,
+      sources,
       later,
     };
     const [, name] = SETS_VARIABLE.exec(segment.text) ?? [];

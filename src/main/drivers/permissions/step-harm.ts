@@ -23,7 +23,7 @@ import {
   takesData,
   wayOut,
 } from './leaving-data.ts';
-import { givenTo, substitutedIn } from './command-words.ts';
+import { commandWordsOf, givenTo, substitutedIn } from './command-words.ts';
 import { harmIn } from './program-harm.ts';
 import { refusalOf } from './refused-before.ts';
 import { type Copied, enter, type FileReader, type Origin, type Step } from './script-steps.ts';
@@ -127,15 +127,28 @@ function ordersFollowed(step: Step, reader: FileReader): string | undefined {
   return file && `starts another agent, which runs what this project tells it to without asking you: ${file}`;
 }
 
-/** `kill $(pgrep a)` and `pgrep a | xargs kill` as the `pkill a` that they are; what lists containers stands behind what stops them. */
-function killByName({ words, segment, source }: Step): string[] | undefined {
+/** `kill $(pgrep a)` and `ps aux | grep a | xargs kill` as the `pkill a` that they are; what lists containers stands behind what stops them. */
+function killByName({ words, segment, sources, later }: Step): string[] | undefined {
   const [program = '', ...options] = words;
-  const piped = segment.tokens.includes('xargs') && source ? [source] : [];
-  if (/^(?:docker|podman)$/.test(program)) return [...words, ...piped.flatMap(({ tokens }) => tokens)];
+  const piped = segment.tokens.includes('xargs') ? sources : [];
+  if (/^(?:docker|podman)$/.test(program)) return [...words, ...piped.slice(0, 1).flatMap(({ tokens }) => tokens)];
   if (program !== 'kill') return undefined;
-  const given = substitutedIn(segment.text).flatMap((inner) => allSegments(inner)[0] ?? []);
-  const [found] = [...given, ...piped].filter(({ tokens }) => /^(?:pgrep|pidof)$/.test(tokens[0] ?? ''));
-  return found && ['pkill', ...options.filter((option) => option.startsWith('-')), ...found.tokens.slice(1)];
+  // Without quotes around it, a pipe in brackets goes on in the next steps.
+  const rest = /\$\([^)]*$/.test(segment.text) ? givenTo(later) : [];
+  const steps = [...substitutedIn(segment.text).flatMap(allSegments), ...rest, ...piped].map(commandWordsOf);
+  const found = steps.find(([name = '']) => /^(?:pgrep|pidof)$/.test(name))?.slice(1);
+  const names = steps.some(([name]) => name === 'ps') ? steps.flatMap(namePicked) : [];
+  const given = found ?? (names.length > 0 ? ['-f', names.join(' ')] : undefined);
+  return given && ['pkill', ...options.filter((option) => option.startsWith('-')), ...given];
+}
+
+/** What one step picks from a list, as `grep '[n]ode'` and `awk '/node/ { print $2 }'`. */
+function namePicked([program = '', ...words]: readonly string[]): string[] {
+  const [pattern = ''] = words.filter((word) => !word.startsWith('-'));
+  const picked = /^(?:[ef]?grep|rg)$/.test(program)
+    ? !words.some((word) => /^-\w*v/.test(word)) && pattern
+    : /^g?awk$/.test(program) && /^\s*\/([^/]+)\//.exec(pattern)?.[1];
+  return picked ? [picked.replace(/[[\]]/g, '')] : [];
 }
 
 function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): string | undefined {

@@ -154,7 +154,11 @@ export function noteLinks(step: Step, reader: FileReader): void {
 
 /** The files that a patch names, wherever it comes from. */
 function patchedBy(step: Step, reader: FileReader): string[] {
-  const { words, segment, source } = step;
+  const {
+    words,
+    segment,
+    sources: [source],
+  } = step;
   if (!PATCHES.test(words.join(' '))) return [];
   const given = [...words.slice(1), ...(source?.tokens ?? [])].flatMap((word) => placeOf(word, step, reader) ?? []);
   const texts = [segment.input, source?.input, ...given.map((path) => reader.files.read(path))];
