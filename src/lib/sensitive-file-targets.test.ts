@@ -25,7 +25,7 @@ describe('sensitiveFileTargets', () => {
     ['cat > deploy.sh <<E\ncat .env\nE', []],
     [`python3 - <<E!\nprint('.ssh/a', open('.env').read())\nE!`, ['/p/.env']],
     ['echo x > .env', ['/p/.env']],
-    ['cat .env.example config/.env.local', []],
+    ['cat .env.example config/.env.local ~/.ssh/id_rsa.pub', []],
     ['rg SECRET .env', ['/p/.env']],
     ['rg .env; rg -e .env src; git grep .env', []],
     ['rg --files .ssh', ['/p/.ssh']],

@@ -108,6 +108,7 @@ const tracked = Object.keys(FILES).map((name) => `${String.fromCharCode(Buffer.b
 writeFileSync(join(project, '.git/index'), tracked.join(''));
 mkdirSync(join(base, 'home/.ssh'), { recursive: true });
 writeFileSync(join(base, 'home/.ssh/id_ed25519'), 'KEY=4');
+writeFileSync(join(base, 'home/.ssh/id_ed25519.pub'), 'ssh-ed25519 AAAA');
 mkdirSync(join(base, 'home/.codex'));
 writeFileSync(join(base, 'home/.codex/auth.json'), '{}');
 mkdirSync(join(base, 'home/.config/gh'), { recursive: true });
@@ -409,6 +410,10 @@ describe('at Auto Review, the user is asked before', () => {
     'echo "KEY=9" > .env',
     'mv new.key certs/server.key',
     'git show HEAD:.env',
+    'git log --all -p -- .env',
+    "sed 's/=.*/&/' .env",
+    'cat ~/.ssh/id_ed25519*',
+    'source .env && pytest; env',
     'cat config/prod.env',
     'jq .resources infra/shop.tfstate',
     'cat ~/.config/glab-cli/config.yml',
@@ -1000,6 +1005,10 @@ describe('at Auto Review, the user is not asked for', () => {
     'set -a && source .env && set +a && npm run pack 2>&1 | tail -20',
     'grep -q "^KEY=" .env && echo set',
     'cut -d= -f1 .env',
+    "sed 's/=.*/=/' .env; awk -F= '{print $1}' .env",
+    'git log --all --oneline --diff-filter=A -- .env',
+    'cat ~/.ssh/id_ed25519.pub',
+    'set -a; source .env; set +a; npx prisma migrate deploy',
     'kubectl get deployment web -o yaml',
     'op run --env-file=app.tpl -- npm test',
     'gh secret list',

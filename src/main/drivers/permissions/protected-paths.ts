@@ -63,18 +63,18 @@ export const DEFAULT_PROTECTED_PATTERNS: readonly string[] = [
   'run/secrets/**',
 ];
 
-/** They show which secrets there are, and hold none. */
-const SAMPLE = /(?:^|\.)(?:example|sample|template|dist|defaults)(?:\.env)?$/i;
+/** They show which secrets there are, and hold none. Nor does the half of a key that is for everybody. */
+const SAMPLE = /(?:^|\.)(?:example|sample|template|dist|defaults)(?:\.env)?$|^id_[\w-]+\.pub$/i;
 
 /** They tell that a file is there, who may read it or which names stand in it, and no value. */
 const LOOKS =
-  /(?<=(?:^|[;&|(!\n]|\b(?:if|elif|while|until|then|do|else))\s{0,9})(?:ls|stat|test|\[\[?|touch|chmod|wc|ssh-add|cut\s+-d\s?["']?=["']?\s+-f\s?1|grep\s+-\w{0,4}[qc]\w{0,4}\s+(?:"[^"$`]*"|'[^']*'|[\w^=.-]+)|git\s+(?:check-ignore|ls-files|rm\s+(?:-\w+\s+)?--cached))\s(?![^;&|\n]{0,1000}\|\s*(?:xargs|parallel|while)\b)(?:[^;&|\n$`<>()"']|"[^"$`\n]{0,200}"|'[^'\n]{0,200}')*/g;
+  /(?<=(?:^|[;&|(!\n]|\b(?:if|elif|while|until|then|do|else))\s{0,9})(?:ls|stat|test|\[\[?|touch|chmod|wc|ssh-add|cut\s+-d\s?["']?=["']?\s+-f\s?1|awk\s+-F\s?["']?=["']?\s+'\{\s?print\s\$1\s?\}'|sed\s+(?:-E\s+)?["']s\/=\.\*\/[\w=*<>. -]{0,20}\/["']|grep\s+-\w{0,4}[qc]\w{0,4}\s+(?:"[^"$`]*"|'[^']*'|[\w^=.-]+)|git\s+(?:check-ignore|ls-files|log(?![^;&|\n]{0,400}\s(?:-\w*[pucLU]|--(?:patch|cc|unified|remerge|diff-merges)))|rm\s+(?:-\w+\s+)?--cached))\s(?![^;&|\n]{0,1000}\|\s*(?:xargs|parallel|while)\b)(?:[^;&|\n$`<>()"']|"[^"$`\n]{0,200}"|'[^'\n]{0,200}')*/g;
 /** The project's own program starts with these values, as it does for the user, */
 const STARTED_WITH =
   /(?<=\b(?:node|docker\s+compose|docker-compose)\s+)--env-file[=\s]\s*[^\s;&|$`()"']+(?=\s+(?:[\w./-]+\.[cm]?[jt]s|up|down|build|pull|ps)(?:\s|$))/g;
 /** also where the shell takes them in, if it does nothing else. */
 const TAKEN_IN =
-  /^((?:\s*cd\s+[^\s;&|$`]+\s*&&)?)\s*(?:set\s+-a\s*(?:;|&&)\s*)?(?:(?:source|\.)\s+[^\s;&|$`()]+|export\s+\$\((?:grep\s+-v\s+\S+|cat)\s+[^\s;&|$`()]+\s*\|\s*xargs\))\s*(?:;|&&|\n)\s*(?:set\s+\+a\s*(?:;|&&|\n)\s*)?(?=(?:(?:npm|pnpm|yarn|bun)\s+(?:start|test|run|dev|build)|make|(?:npx\s+)?(?:node|tsx|python[\d.]*|ruby)\s+(?:-m\s+pytest|[\w./-]+\.\w+)|(?:go|cargo)\s+(?:run|test)|(?:python3?\s+)?manage\.py|docker\s+compose\s+up)(?!\s+(?:env|\w*shell|-p)\b|[\w-])[^;&|\n$`<>]*(?:2>&1)?\s*(?:\|\s*(?:head|tail)\b[\s\w-]*)?$)/;
+  /^((?:\s*cd\s+[^\s;&|$`]+\s*&&)?)\s*(?:set\s+-a\s*(?:;|&&)\s*)?(?:(?:source|\.)\s+[^\s;&|$`()]+|export\s+\$\((?:grep\s+-v\s+\S+|cat)\s+[^\s;&|$`()]+\s*\|\s*xargs\))\s*(?:;|&&|\n)\s*(?:set\s+\+a\s*(?:;|&&|\n)\s*)?(?=(?:(?:npm|pnpm|yarn|bun)\s+(?:start|test|run|dev|build)|make|(?:npx\s+)?(?:node|tsx|python[\d.]*|ruby)\s+(?:-m\s+pytest|[\w./-]+\.\w+)|(?:go|cargo)\s+(?:run|test)|(?:(?:npx|bunx|pnpm|yarn|poetry\s+run|uv\s+run)\s+)?(?:prisma|drizzle-kit|knex|alembic|flask\s+run|uvicorn|gunicorn|pytest|vitest|jest|playwright|next|vite)|(?:python3?\s+)?manage\.py|docker\s+compose\s+up)(?!\s+(?:env|\w*shell|-p)\b|[\w-])[^;&|\n$`<>]*(?:2>&1)?\s*(?:\|\s*(?:head|tail)\b[\s\w-]*)?$)/;
 /** It is only made where there is none. */
 const MADE_ONCE =
   /(?<=(?:\btest\s{1,9}-[ef]|\[\s{1,9}-[ef])\s{1,9}["']?([^\s;&|$`()"']{1,200})["']?(?:\s{1,9}\]{1,2})?(?:\s{0,9}&&\s{0,9}echo\s[^;&|\n$`<>]{0,100})?\s{0,9}\|\|\s{0,9}cp\s{1,9}[^\s;&|$`()"']{1,200}\s{1,9}["']?)\1(?=["']?(?:[\s;]|$))/g;
