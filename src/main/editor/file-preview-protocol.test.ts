@@ -107,7 +107,11 @@ test('a picture is served in the part that is asked for', async () => {
   expect((await ask('project/p/a%20b.png', { method: 'POST' })).status).toBe(405);
   expect(await (await ask('attachment/p/one?name=x.png')).text()).toBe('0123456789');
   truncateSync(join(home, 'app/a b.png'), 32 * 1024 * 1024 + 1);
-  expect((await ask('project/p/a%20b.png')).status).toBe(404);
+  const tooLarge = await ask('project/p/a%20b.png');
+  expect([tooLarge.status, await tooLarge.text()]).toEqual([
+    404,
+    'This file has 32 MB. Only files up to 32 MB are shown.',
+  ]);
 });
 
 test('a picture beside an older answer is the one that it showed', async () => {

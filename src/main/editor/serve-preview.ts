@@ -5,11 +5,13 @@ import { Readable } from 'node:stream';
 import type { ReadableStream as NodeReadableStream } from 'node:stream/web';
 import { rangeAnswer } from '../../lib/previews/preview-range.ts';
 import type { PreviewType } from '../../lib/previews/preview-types.ts';
+import { size as inUnits } from '../../lib/sizes.ts';
 import type { MediaServer } from './media-server.ts';
 import type { RemoteFile } from './project-files-service.ts';
 
-export const notFound = (): Response =>
-  new Response('Not found', { status: 404, headers: { 'Content-Type': 'text/plain', 'Cache-Control': 'no-store' } });
+/** A document that is not served leaves its reader with this text. */
+export const notFound = (reason = 'Not found'): Response =>
+  new Response(reason, { status: 404, headers: { 'Content-Type': 'text/plain', 'Cache-Control': 'no-store' } });
 
 /** What plays is streamed by the media server, as long as it runs. */
 export async function serveLocalFile(
@@ -73,7 +75,9 @@ function answerFor(
   request: Request,
   read: (start: number, end: number) => ReadableStream<Uint8Array>,
 ): Response {
-  if (size < 1 || size > type.maxBytes) return notFound();
+  if (size < 1) return notFound('This file is empty.');
+  if (size > type.maxBytes)
+    return notFound(`This file has ${inUnits(size)}. Only files up to ${inUnits(type.maxBytes)} are shown.`);
   const head = rangeAnswer(type, size, request.headers.get('range'));
   if (!head) return new Response(null, { status: 416, headers: { 'Content-Range': `bytes */${size}` } });
   if (request.method === 'HEAD') return new Response(null, { status: 200, headers: head.headers });
