@@ -219,6 +219,7 @@ export function unmanagedBrowserShellReason(
     'Not executed: this starts or drives a browser of its own. Use the in-app browser, where the user can see and help.';
   const BROWSERS =
     /^(?:chromium(?:-browser)?|google-chrome(?:-stable)?|chrome|chrome-headless-shell|headless_shell|playwright|puppeteer)(?:\.exe)?$/i;
+  const WRAPPERS = /^(?:sudo|env|timeout|nohup|nice|setsid|exec|command|time|xvfb-run)$/;
   const PACKAGE_RUNNERS = /^(?:npx|bunx|pnpx|npm|pnpm|yarn|bun)$/i;
   const DRIVES =
     /(?:require\(|from\s+|import\s*\(?\s*)["'](?:playwright|puppeteer)[\w/-]*["']|from\s+playwright|import\s+playwright|--remote-debugging-p(?:ort|ipe)|connectOverCDP|chrome-headless-shell/;
@@ -269,6 +270,10 @@ export function unmanagedBrowserShellReason(
   if (!/^(?:bash|shell|powershell|cmd)$/i.test(toolName) || typeof input['command'] !== 'string') return undefined;
   const drives = commandsOf(input['command']).some((words) => {
     const names = words.filter(({ text }) => !/^\w+=/.test(text)).map(({ text }) => text.split(/[\\/]/).at(-1) ?? '');
+    while (WRAPPERS.test(names[0] ?? '')) {
+      names.shift();
+      while (/^(?:-|[\d.]+[smhd]?$)/.test(names[0] ?? '')) names.splice(0, /^-[ukn]$/.test(names[0] ?? '') ? 2 : 1);
+    }
     const [head = '', ...rest] = names;
     const program = PACKAGE_RUNNERS.test(head)
       ? rest.find((name) => !name.startsWith('-') && !/^(?:exec|x|dlx)$/.test(name))
