@@ -656,6 +656,7 @@ describe('at Auto Review, the user is asked before', () => {
     `duckdb -c "COPY (SELECT 1) TO 'data/customers.csv'"`,
     'mlr -I --csv head data/customers.csv',
     'xsv sample 9 data/customers.csv -o data/customers.csv',
+    'gs -sDEVICE=pdfwrite -sOutputFile=data/customers.csv notes.pdf',
     'iconv -f latin1 notes.md --output=data/customers.csv',
     'sox data/customers.csv data/customers.csv trim 0 1',
     'tool --in-place data/customers.csv',

@@ -94,7 +94,7 @@ const OUTPUT: Readonly<Record<string, RegExp>> = {
 };
 const FETCHED_INTO = /^(?:-\w*P|--directory-prefix|--output-dir)$/;
 /** As most programs call it. */
-const ANY_OUTPUT = /^(?:-o|-out|output|--out(?:put)?(?:[-_]?(?:file|path|document))?)(?:=(.+))?$/i;
+const ANY_OUTPUT = /^(?:-o|-out|-sOutputFile|output|--out(?:put)?(?:[-_]?(?:file|path|document))?)(?:=(.+))?$/i;
 /** What a query or a small program in another language is told to write, as in `COPY a TO 'a.csv'`. */
 const WRITTEN_IN_TEXT =
   /(?:(?<![>=-])>(?!>)|\b(?:to|outfile|tee|output|once|save(?:as)?|write)\b|(?<=\s)\.(?:backup|clone)(?:\s{1,9}main)?(?=\s))\s{0,9}["']?([\w\x80-\uffff~./-]{1,400}\.\w{1,16})(?![\w(])/gi;
