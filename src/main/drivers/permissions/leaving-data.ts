@@ -173,9 +173,11 @@ export function sentFiles(
   // As in `-d "$(cat file)"`.
   const taken = outputsIn(segment.text, held)
     .filter((inner) => !isMeasured(allSegments(inner)))
-    .flatMap((inner) => inner.split(/[\s|<]+/));
-  if (sentOn(later) !== undefined)
-    return isMeasured([segment, ...givenTo(later)])
+    .flatMap((inner) => inner.split(/[\s|<;]+/));
+  const behind = receiver(later);
+  if (behind)
+    // What comes after it measures the answer alone.
+    return isMeasured([segment, ...later.slice(0, later.indexOf(behind))])
       ? []
       : [...operands, ...input, ...taken, ...words.flatMap((word) => /^-[^=]+=(.+)$/s.exec(word)?.[1] ?? [])];
   // With the next push it leaves.
