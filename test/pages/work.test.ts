@@ -293,6 +293,7 @@ describe('files', () => {
   test('take the keys of the tree until somebody enters the text, which outlives its file', async () => {
     const page = await host.open({ scenario: 'busy' });
     await page.evaluate(() => {
+      standIn.world.texts['tax/map.png'] = 'No picture';
       standIn.world.texts['tax/old.txt'] = 'Old';
       standIn.world.texts['tax/rates.txt'] = 'Low';
     });
@@ -302,6 +303,8 @@ describe('files', () => {
     const line = page.getByRole('treeitem', { name: 'rates.txt' });
     const text = page.getByRole('textbox', { name: 'Text of tax/rates.txt' });
     const question = page.getByRole('alertdialog', { name: 'Move rates.txt to the trash?' });
+    await page.getByRole('treeitem', { name: 'map.png' }).click();
+    await page.getByText('This picture could not be shown.').waitFor();
     const old = page.getByRole('treeitem', { name: 'old.txt' });
     await old.click();
     await page.getByRole('textbox', { name: 'Text of tax/old.txt' }).waitFor();
@@ -357,7 +360,7 @@ describe('files', () => {
 
     await page.getByRole('button', { name: 'Close the file' }).click();
     await page.evaluate(() => {
-      for (const name of ['rates', 'old']) delete standIn.world.texts[`tax/${name}.txt`];
+      for (const name of ['map.png', 'old.txt', 'rates.txt']) delete standIn.world.texts[`tax/${name}`];
       standIn.emit('projectFiles:changed', { projectId: 'ledger-api', scopeBucketId: 'fastify', directories: [''] });
     });
     await page.getByRole('button', { name: 'rates.txt' }).getByText('gone, not saved').click();

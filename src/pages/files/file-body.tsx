@@ -1,4 +1,5 @@
 import { lazy, Suspense, useDeferredValue, useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { size } from '../../lib/sizes.ts';
 import { addressAt, standaloneFileAddress, toWebAddress, treeFileAddress } from '../../lib/windows/app-file-address.ts';
 import { previewTypeForPath } from '../../lib/previews/preview-types.ts';
 import { Markdown } from '../conversation/markdown/markdown.tsx';
@@ -9,7 +10,7 @@ import { addressedPlace } from '../state/file-place.ts';
 import { chordOf } from '../state/shortcuts.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { WorkingLine } from '../ui/state-line.tsx';
+import { FailedLine, WorkingLine } from '../ui/state-line.tsx';
 import { DocumentView } from './document-view.tsx';
 import type { EditedFile, EditedFiles } from './edited-files.ts';
 import type { WorkFolder } from './work-folder.ts';
@@ -122,6 +123,8 @@ function choose(act: () => unknown): void {
 function Content({ files, folder, path, file, reads = false }: Props & { file: EditedFile }) {
   const [openedAt] = useState(Date.now);
   const { saved, theirs } = file;
+  /** The address of a picture that the browser could not show. Once it is written anew it has another. */
+  const [failed, setFailed] = useState<string>();
   const version = saved?.revision ?? file.changedAt ?? openedAt;
   const preview = previewTypeForPath(path);
   if (!saved || !isShownAsText(file, path)) {
@@ -131,9 +134,17 @@ function Content({ files, folder, path, file, reads = false }: Props & { file: E
     );
     switch (preview?.kind) {
       case 'image':
+        if (failed === address)
+          return (
+            <div className="diff-state">
+              <FailedLine onRetry={() => setFailed(undefined)}>
+                {`This picture could not be shown. It may be damaged, out of reach or larger than ${size(preview.maxBytes)}.`}
+              </FailedLine>
+            </div>
+          );
         return (
           <div className="scroll shown-picture">
-            <img src={address} alt={nameOf(path)} decoding="async" />
+            <img src={address} alt={nameOf(path)} decoding="async" onError={() => setFailed(address)} />
           </div>
         );
       case 'audio':
