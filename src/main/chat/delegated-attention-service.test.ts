@@ -59,6 +59,7 @@ test('what threads wait for is shown in the conversation at the top of their cha
     issueMessage: 'Limit reached',
   }));
   engine.state.retryScheduler = { listPending: () => waits } as Partial<RetryScheduler> as RetryScheduler;
+  await engine.threadManager.setStatus(TEST_PROJECT, 'helper', 'working-paused');
 
   const shownIn = (threadId: string) => listDelegatedAttention(engine, TEST_PROJECT, threadId);
   const shown = await shownIn('asked');
@@ -74,4 +75,8 @@ test('what threads wait for is shown in the conversation at the top of their cha
     retry: { issueKind: 'quota', message: 'Limit reached' },
   });
   expect(await Promise.all(['helper', 'round', 'about'].map(shownIn))).toEqual([[], [], []]);
+
+  // The scheduler lets go of a wait only once the next turn runs.
+  await engine.threadManager.setStatus(TEST_PROJECT, 'helper', 'executing');
+  expect((await shownIn('asked')).map(({ kind }) => kind)).not.toContain('retry');
 });

@@ -44,14 +44,18 @@ export function attentionOf(engine: ChatEngine, thread: Thread): DelegatedAttent
 
 /** Questions first, then waits that pass by themselves, then permissions. A side chat's cards are its own. */
 function raisedCards(engine: ChatEngine): Raised[] {
-  const { pendingQuestions, state } = engine;
+  const { pendingQuestions, state, threadManager } = engine;
   const questions = [...pendingQuestions.values()].flatMap(({ request }): Raised[] => {
     if (sideChatOf(engine, request.sessionId)) return [];
     const { requestId, questions } = request;
     const kind = questions.some(({ secretRequest }) => secretRequest) ? 'secret' : 'question';
     return [{ place: placeOf(request), item: (blocked) => ({ ...blocked, kind, requestId, question: request }) }];
   });
-  const retries = (state.retryScheduler?.listPending() ?? []).map((record): Raised => {
+  // A wait is kept until its thread's next turn has begun, by which the thread itself no longer waits.
+  const waits = (state.retryScheduler?.listPending() ?? []).filter(
+    ({ threadId }) => threadManager.findThread(threadId)?.status === 'working-paused',
+  );
+  const retries = waits.map((record): Raised => {
     const { sessionId, retryAt, issueKind, issueMessage: message } = record;
     const retry = { issueKind, message, ...(retryAt !== undefined && { retryAt }) };
     return {
