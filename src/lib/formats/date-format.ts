@@ -1,5 +1,5 @@
 import { lazy } from '../async/lazy.ts';
-import { plainText } from '../search/words.ts';
+import { plainDigits } from './typed-number.ts';
 
 /** Every absolute time is written the same way on every machine, in the time zone of its user. */
 const APP_LOCALE = 'en-US';
@@ -48,8 +48,7 @@ export function formatTimeOfDay(text: string): string {
 
 /** The `HH:mm` that somebody wrote as they do at home: "22:15", "10:15 PM", "10 pm", "22 h 15", "22.15". */
 export function readTimeOfDay(text: string): string | undefined {
-  // Digits and colons may come from an Arabic, Japanese or Chinese keyboard.
-  const plain = plainText(text.normalize('NFKC')).trim();
+  const plain = plainDigits(text);
   const [, hours, minutes = '00', half] =
     /^(\d{1,2})(?:\s*h|\s*[:.h]\s*(\d{2}))?\s*(?:([ap])\.?m\.?)?$/.exec(plain) ?? [];
   const isWhole = hours !== undefined && /\D/.test(plain);

@@ -2,15 +2,15 @@
 const APOSTROPHE = /['‘’‚‛ʼ]/g;
 const QUOTATION_MARK = /["“”„‟]/g;
 
-/** As they stand on every keyboard. */
-export const withPlainQuotationMarks = (words: string): string =>
-  words.replace(APOSTROPHE, "'").replace(QUOTATION_MARK, '"');
+/** French numbers and signs have spaces that hold a line together, Japanese keyboards have a wide one. */
+const SPACE = /[ \u00A0\u202F\u3000]/g;
+
+/** Quotation marks and spaces as they stand on every keyboard. */
+export const withPlainMarks = (words: string): string =>
+  words.replace(APOSTROPHE, "'").replace(QUOTATION_MARK, '"').replace(SPACE, ' ');
 
 /** Whether words may be written with other marks than those that were typed. */
 export const hasQuotationMarks = (words: string): boolean => /['"ʼ]/.test(words);
-
-/** French numbers and signs have spaces that hold a line together, Japanese keyboards have a wide one. */
-const SPACE = '[ \u00A0\u202F\u3000]';
 
 /** A pattern that finds words however their quotation marks and spaces are written, for this language and for ripgrep. */
 export const patternOf = (words: string): string =>
@@ -19,6 +19,6 @@ export const patternOf = (words: string): string =>
     .map((part, index) => {
       // Older ones know no escaped stroke.
       if (index % 2 === 0) return RegExp.escape(part).replaceAll(String.raw`\/`, '/');
-      return part === '"' ? QUOTATION_MARK.source : hasQuotationMarks(part) ? APOSTROPHE.source : SPACE;
+      return part === '"' ? QUOTATION_MARK.source : hasQuotationMarks(part) ? APOSTROPHE.source : SPACE.source;
     })
     .join('');

@@ -1,4 +1,4 @@
-import { withPlainQuotationMarks } from './quotation-marks.ts';
+import { withPlainMarks } from './quotation-marks.ts';
 
 /**
  * What counts as a word, for all that is searched. The database's index finds words by the spaces and marks between them, and takes
@@ -7,7 +7,7 @@ import { withPlainQuotationMarks } from './quotation-marks.ts';
 
 const BOUND = '\u001F';
 /** A letter of a script without spaces: each is found by itself, and a word as a row of them. */
-const UNSPACED = String.raw`[[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Thai}\p{scx=Laoo}\p{scx=Khmr}\p{scx=Mymr}\p{scx=Tibt}]&&[\p{L}\p{N}]]`;
+export const UNSPACED = String.raw`[[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Thai}\p{scx=Laoo}\p{scx=Khmr}\p{scx=Mymr}\p{scx=Tibt}]&&[\p{L}\p{N}]]`;
 export const HAS_UNSPACED = new RegExp(UNSPACED, 'v');
 const AROUND_UNSPACED = new RegExp(
   String.raw`(?<=[\p{L}\p{N}\p{M}])(?=${UNSPACED})|(?<=${UNSPACED}\p{M}*)(?=[\p{L}\p{N}])`,
@@ -92,7 +92,7 @@ export function readableText(indexed: string): string {
 /** In small letters and without accents, as people type it: "İstanbul" is "istanbul", "Übersicht" "ubersicht", "l’œuvre" "l'oeuvre". */
 export function plainText(text: string): string {
   if (!/[^\0-\x7F]/.test(text)) return text.toLowerCase();
-  return respelled(withPlainQuotationMarks(text.normalize('NFC')))
+  return respelled(withPlainMarks(text.normalize('NFC')))
     .normalize('NFD')
     .replace(ACCENT, '')
     .replace(OPTIONAL_SIGN, '')

@@ -5,6 +5,7 @@ import { Ellipsis } from 'lucide-react';
 import { useState } from 'react';
 import { localAiModelCopy } from '../../lib/local-ai/server-entry.ts';
 import type { LocalAiServerEntry } from '../../lib/types/app-config.ts';
+import { typedNumber } from '../../lib/formats/typed-number.ts';
 import { SavedField } from '../settings/saved-field.tsx';
 import { Setting } from '../settings/setting.tsx';
 import { useStore } from '../state/store.ts';
@@ -120,7 +121,7 @@ export function ServerDetail({ row, onUse }: Props) {
           </button>
         </Setting>
         <SavedField name="Host" of={row.id} value={host} onSave={(text) => save({ host: text.trim() })} />
-        <SavedField name="Port" of={row.id} value={String(port)} onSave={(text) => save({ port: Number(text) })} />
+        <SavedField name="Port" of={row.id} value={String(port)} onSave={(text) => save({ port: typedNumber(text) })} />
         <SavedField
           name="Extra flags"
           note="Given to the server as they are."

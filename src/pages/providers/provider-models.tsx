@@ -1,6 +1,7 @@
 import { ChevronDown, ChevronRight, RefreshCw } from 'lucide-react';
 import { useState } from 'react';
 import { THINKING_LEVEL_ORDER, parseThinkingLevel, thinkingPresets } from '../../lib/providers/thinking-levels.ts';
+import { plainDigits } from '../../lib/formats/typed-number.ts';
 import type {
   BaseUrlProvider,
   BaseUrlProviderModel,
@@ -188,7 +189,7 @@ const levelsOf = ({ thinkingPresets: presets }: BaseUrlProviderModel): string[] 
   presets?.map(({ id }) => id) ?? USUAL_LEVELS;
 
 function tokensOf(text: string): number | undefined {
-  const digits = text.replace(/[\s,_]/g, '');
+  const digits = plainDigits(text).replace(/[\s,_]/g, '');
   if (digits === '') return undefined;
   if (!/^[1-9]\d*$/.test(digits)) throw new Error('Write a whole number of tokens, such as 128000.');
   return Number(digits);

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { ScopeBucket } from '../../lib/types/scope.ts';
 import type { AdoptableWorktreeInfo } from '../../lib/types/scope-worktree.ts';
+import { plainDigits } from '../../lib/formats/typed-number.ts';
 import { NoRepository } from './no-repository.tsx';
 import { notCommittedIn } from './scope-facts.ts';
 import type { NewWorktree } from './scopes.ts';
@@ -50,7 +51,7 @@ export function NewScope({
   const hasSubmodules = useAnswer(`${hasGit} ${start}`, async () =>
     hasGit ? api.invoke('scope:worktree:hasSubmodules', projectId, start || undefined) : false,
   )?.value;
-  const number = Number(request.replace(/^#/, ''));
+  const number = Number(plainDigits(request).replace(/^#/, ''));
   const title =
     existing?.name ??
     (name.trim() ||

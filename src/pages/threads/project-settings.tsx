@@ -1,4 +1,5 @@
 import type { ChangeTrackingMode, Project } from '../../lib/types/project.ts';
+import { typedNumber } from '../../lib/formats/typed-number.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
@@ -24,7 +25,7 @@ export function ProjectSettings({ project, onClose }: { project: Project; onClos
     changeTrackingMode: project.changeTrackingMode,
   });
   const { path, limit, changeTrackingMode } = form;
-  const threadLimit = Number(limit);
+  const threadLimit = typedNumber(limit);
   const pick = async () => {
     const found = await projects.pickFolder();
     if (found) change({ path: found });

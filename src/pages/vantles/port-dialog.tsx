@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
+import { plainDigits, typedNumber } from '../../lib/formats/typed-number.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { TextLine } from '../ui/text-line.tsx';
@@ -9,12 +10,12 @@ import { openPort } from './open-port.ts';
 export function PortDialog({ vantleId, thread, onClose }: { vantleId: string; thread: Thread; onClose: () => void }) {
   const workspace = useWorkspace();
   const [port, setPort] = useState('');
-  const open = () => openPort(workspace, thread, vantleId, Number(port));
+  const open = () => openPort(workspace, thread, vantleId, typedNumber(port));
   return (
     <FormDialog
       title="Preview a port"
       confirm="Open"
-      ready={/^\d{1,5}$/.test(port.trim())}
+      ready={/^\d{1,5}$/.test(plainDigits(port))}
       onSubmit={open}
       onClose={onClose}
     >

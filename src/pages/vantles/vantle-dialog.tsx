@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { PresentedVantleEntry, VantleAuthentication, VantleSettingsInput } from '../../lib/types/vantle.ts';
 import { PROJECT_COLORS } from '../../lib/workspace/project-colors.ts';
+import { typedNumber } from '../../lib/formats/typed-number.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog, type Shown } from '../ui/form-dialog.tsx';
@@ -56,7 +57,7 @@ export function VantleDialog({
   const { name, host, user, port, authentication, allowsClassical } = form;
   const settings = settingsOf({ ...form, ...secrets }, vantle);
   const stored = (has: boolean | undefined) => (has ? 'Stays as it is' : '');
-  const isReady = host.trim() !== '' && Number(port) > 0;
+  const isReady = host.trim() !== '' && typedNumber(port) > 0;
   const save = async (isShown: Shown) => {
     const saved = await vantles.api.invoke('vantle:save', settings);
     await vantles.load();
@@ -181,7 +182,7 @@ function settingsOf(fields: Fields & Secrets, vantle: PresentedVantleEntry | und
     connection: {
       host,
       ...(user !== '' && { user }),
-      port: Number(fields.port),
+      port: typedNumber(fields.port),
       authentication,
       ...(authentication === 'identity' && { identityFile: fields.identityFile.trim() }),
       ...(allowsClassical && { allowClassicalKeyExchange: true }),

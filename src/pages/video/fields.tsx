@@ -1,4 +1,5 @@
 import { useState, type ReactNode } from 'react';
+import { plainDigits } from '../../lib/formats/typed-number.ts';
 import { filmTime, readFilmTime } from './film-time.ts';
 
 const MOVES_SLIDER = /^(Arrow|Page|Home|End)/;
@@ -25,7 +26,7 @@ interface ValueProps {
 export function ValueField({ label, value, show = String, read = Number, onChange }: ValueProps) {
   const [typed, setTyped] = useState<string | null>(null);
   const finish = (): void => {
-    const next = typed === null ? undefined : read(typed);
+    const next = typed === null ? undefined : read(plainDigits(typed));
     setTyped(null);
     if (next !== undefined && Number.isFinite(next) && next !== value) onChange(next);
   };
