@@ -190,3 +190,12 @@ test('only names that mean a picture count', () => {
     ),
   ).toEqual(['/tmp/c.png', 'd.webp']);
 });
+
+test.each([
+  ['Схема лежит в схемы/план.png, как просили.', 'схемы/план.png'],
+  ['La carte est dans résumé/été.png.', 'résumé/été.png'],
+  ['グラフを画像/売上.pngに保存しました', '画像/売上.png'],
+  ['结果保存在images/plan.png。', 'images/plan.png'],
+])('a picture is known by its folder in "%s"', (text, source) => {
+  expect(imageReferences(text, 'prose')).toEqual([{ source }]);
+});

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseDataUrl } from '../../lib/formats/image-bytes.ts';
 import { mimeTypeForPath } from '../../lib/formats/mime-types.ts';
+import { UNSPACED } from '../../lib/search/words.ts';
 import type { AgentMessage, AgentPart, FilePart } from '../../lib/types/agent-message.ts';
 
 export const IMAGE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'bmp', 'svg'] as const;
@@ -17,15 +18,18 @@ export interface ImageCandidate {
   madeSince?: number | undefined;
 }
 
-const PATH = `[^\\s"'\`()<>|*?]{1,1000}\\.(?:${IMAGE_EXTENSIONS.join('|')})`;
-const END = `(?![\\w/-])`;
+const PATH = `[^\\s"'\`\\(\\)<>\\|*?]{1,1000}\\.(?:${IMAGE_EXTENSIONS.join('|')})`;
+const END = `(?![\\w\\/\\-])`;
+/** Of a script with spaces between its words. In others a name can't be told from the words before it, but for their endings in hiragana. */
+const LETTER = String.raw`[[\w\p{L}\p{M}\p{N}]--${UNSPACED}]`;
+const FOLDER = String.raw`(?:~|\.{1,2}|[${LETTER}@.\-]{1,200}|(?<![\p{scx=Han}\p{scx=Kana}])[\p{scx=Han}\p{scx=Kana}]{1,200})`;
 const DATA = 'data:image/[a-z\\d.+-]+;base64,[A-Za-z\\d+/=]+';
 const MARKDOWN_IMAGE =
   /!\[[^[\]\n]{0,500}\]\([ \t]{0,9}(?:<([^<>\n]+)>|([^()\s]+))(?:[ \t]{1,9}"[^"\n]{0,500}")?[ \t]{0,9}\)/g;
 /** Whoever names a file with its folder, or as code, means that file. */
 const NAMED = new RegExp(
-  `\`([^\`\\n]{1,1000}\\.(?:${IMAGE_EXTENSIONS.join('|')}))\`|(?<![\\w/:.~-])((?:file://)?(?:~|\\.{1,2}|[\\w@.-]{1,200})?/${PATH})${END}`,
-  'gi',
+  `\`([^\`\\n]{1,1000}\\.(?:${IMAGE_EXTENSIONS.join('|')}))\`|(?<![${LETTER}\\/:.~\\-])((?:file:\\/\\/)?${FOLDER}?\\/${PATH})${END}`,
+  'giv',
 );
 /** Tools print many names; these are of what they have just made. */
 const PRODUCED = new RegExp(
