@@ -4,6 +4,7 @@ import {
   memoryLocationForScopes,
   memoryScopesMatchContext,
 } from '../../lib/memory/memory-scopes.ts';
+import { plainText } from '../../lib/search/words.ts';
 import {
   MEMORY_LIMITS,
   MEMORY_PRIORITIES,
@@ -231,13 +232,13 @@ export class MemoryService implements PromptMemory {
   }
 
   async searchEntries(query: string, { category, priority, projectId }: MemorySearch = {}): Promise<MemoryEntry[]> {
-    const text = query.toLowerCase();
+    const text = plainText(query);
     return (await this.getMergedEntries(projectId)).filter(
       (entry) =>
         entry.enabled &&
         (category === undefined || entry.category === category) &&
         (priority === undefined || entry.priority === priority) &&
-        (entry.label.toLowerCase().includes(text) || entry.content.toLowerCase().includes(text)),
+        (plainText(entry.label).includes(text) || plainText(entry.content).includes(text)),
     );
   }
 }

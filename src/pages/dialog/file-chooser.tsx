@@ -1,6 +1,7 @@
 import { File, Folder } from 'lucide-react';
 import { type FocusEvent, type FormEvent, type KeyboardEvent, useCallback, useEffect, useRef, useState } from 'react';
 import { keyOf } from '../../lib/key-chords.ts';
+import { plainText } from '../../lib/search/words.ts';
 import { sentenceOf } from '../state/notices.ts';
 import type { FileQuestion, FolderEntry, FolderListing } from '../../lib/windows/shell-dialog.ts';
 import { moveThroughItems } from '../ui/move-through-items.ts';
@@ -66,7 +67,7 @@ export function FileChooser({ question }: { question: FileQuestion }) {
     if (!/^\S$/u.test(key) || ctrlKey || altKey || metaKey || !(target instanceof HTMLElement)) return;
     const items = [...(list.current?.querySelectorAll<HTMLElement>('.item') ?? [])];
     const next = items.indexOf(target) + 1;
-    const begins = ({ textContent }: HTMLElement) => textContent.toLowerCase().startsWith(key.toLowerCase());
+    const begins = ({ textContent }: HTMLElement) => plainText(textContent).startsWith(plainText(key));
     [...items.slice(next), ...items.slice(0, next)].find(begins)?.focus();
   };
   const open = (entry: FolderEntry) => {

@@ -11,6 +11,7 @@ import {
 } from 'react';
 import { Virtualizer, type VirtualizerHandle } from 'virtua';
 import { isWithinDirectory } from '../../lib/path-text.ts';
+import { plainText } from '../../lib/search/words.ts';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
 import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import { nameOf, nameWithoutEnding, parentOf } from './path-names.ts';
@@ -80,7 +81,7 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
     const { name, at: before } = typed.current;
     const now = performance.now();
     typed.current = { name: now - before < TYPING_MS ? name + letter : letter, at: now };
-    const next = startingWith(rows, index, typed.current.name.toLowerCase());
+    const next = startingWith(rows, index, plainText(typed.current.name));
     if (next >= 0) go(next);
   };
   // The browser would open it in the middle of the tree, beside a line that it isn't about.
@@ -282,7 +283,7 @@ function TreeLine({
 function startingWith(rows: readonly ProjectFileEntry[], index: number, typed: string): number {
   const [letter = ''] = typed;
   const isOneLetter = typed === letter.repeat(typed.length);
-  const matches = (entry: ProjectFileEntry) => entry.name.toLowerCase().startsWith(isOneLetter ? letter : typed);
+  const matches = (entry: ProjectFileEntry) => plainText(entry.name).startsWith(isOneLetter ? letter : typed);
   const next = rows.findIndex((row, place) => place >= index + Number(isOneLetter) && matches(row));
   return next < 0 ? rows.findIndex(matches) : next;
 }

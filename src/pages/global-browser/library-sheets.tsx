@@ -19,6 +19,7 @@ import { moment } from '../ui/times.ts';
 import { UntilRead } from '../ui/until-read.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
+import { hasWords } from '../ui/has-words.ts';
 import { useNow } from '../ui/use-now.ts';
 import { askFirst, askForName } from './editing.ts';
 import { frontOf, globalTabsOf } from './global-tabs.ts';
@@ -61,12 +62,11 @@ function useNarrowing(label: string) {
   const [boxId, setBoxId] = useState(frontOf(tabs)?.boxId ?? null);
   const [query, setQuery] = useState('');
   const [most, setMost] = useState(LINES_AT_ONCE);
-  const words = query.toLowerCase().split(/\s+/);
   const choices = [{ value: '', label: 'No box' }, ...boxes.map(({ id, name }) => ({ value: id, label: name }))];
   return {
     boxId,
     most,
-    matches: ({ title, url }: Site) => words.every((word) => `${title} ${url}`.toLowerCase().includes(word)),
+    matches: ({ title, url }: Site) => hasWords(`${title} ${url}`, query),
     open: ({ url, title }: Site) => void tabs.open({ ...GLOBAL_BROWSER, url, title, boxId }),
     controls: (
       <>

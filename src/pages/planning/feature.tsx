@@ -8,6 +8,7 @@ import type { Command, Feature } from '../feature.ts';
 import { hasThread, showsConversation } from '../state/conditions.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
+import { hasWords } from '../ui/has-words.ts';
 import { later } from '../ui/later.tsx';
 import { Lead } from './lead.tsx';
 import { openPlan, pickStages, PLAN_PAGE } from './open-plan.ts';
@@ -153,7 +154,7 @@ async function tasksCalled(workspace: Workspace, thread: Thread, query: string):
   if (!assignment || assignment.status === 'draft' || assignment.status === 'completed') return [];
   const { id: assignmentId, content } = assignment;
   return content.tasks
-    .filter(({ id, title, workerName = '' }) => `task:${id} ${title} ${workerName}`.toLowerCase().includes(query))
+    .filter(({ id, title, workerName = '' }) => hasWords(`task:${id} ${title} ${workerName}`, query))
     .slice(0, MOST_TASKS)
     .map(({ id, title, workerName }) => ({
       id: `task:${id}`,
