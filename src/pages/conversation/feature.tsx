@@ -97,7 +97,7 @@ export const conversation: Feature = {
   ],
   holdMessage(workspace, thread, text) {
     const draft = workspace.drafts.of(thread).get();
-    if (text.trim() !== SUMMARISE || draft.replaces || !canSummarise(thread, workspace)) return false;
+    if (text.normalize('NFKC').trim() !== SUMMARISE || draft.replaces || !canSummarise(thread, workspace)) return false;
     workspace.drafts.change(thread, { ...draft, text: '' });
     summarise(thread, workspace);
     return Promise.resolve(true);
