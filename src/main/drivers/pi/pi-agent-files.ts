@@ -22,3 +22,20 @@ export async function readAgentFile(agentDirectory: string, name: string): Promi
   if (!isRecord(value)) throw new Error(`Pi's ${name} is not a JSON object`);
   return value;
 }
+
+const VARIABLE_ALONE = /^\$(?:[A-Z][A-Z\d_]*|\{\w+\})$/;
+
+/** A key as Pi's files hold it. Pi runs what begins with "!", and takes what follows a "$" for the name of a variable. */
+export function keyForPiFile(key: string): string {
+  return VARIABLE_ALONE.test(key) ? key : key.replaceAll('$', '$$$$').replace(/^!/, '$!');
+}
+
+/** The key that Pi finds by such a text; undefined where only a command knows it. */
+export function keyFromPiFile(text: string): string | undefined {
+  if (text.startsWith('!')) return undefined;
+  const key = text.replace(
+    /\$(?:([$!])|\{([a-z_]\w*)\}|([a-z_]\w*))/gi,
+    (_, sign?: string, braced?: string, plain?: string) => sign ?? process.env[braced ?? plain ?? ''] ?? '',
+  );
+  return key || undefined;
+}

@@ -9,7 +9,7 @@ import {
   OPENCODE_ACCOUNT_IDS,
   OPENCODE_USAGE_URL,
 } from '../opencode/account/account-usage.ts';
-import { readAgentFile } from './pi-agent-files.ts';
+import { keyFromPiFile, readAgentFile } from './pi-agent-files.ts';
 import { percentOf } from './pi-usage.ts';
 
 const CACHE_MS = 60_000;
@@ -71,9 +71,8 @@ export class PiProviderUsage {
     if (cached && Date.now() - cached.at < CACHE_MS) return cached.reading;
     try {
       const entry = recordOf(await readAgentFile(this.#agentDirectory, 'auth.json'), providerId);
-      const credential = entry && textOf(entry, 'key', 'access');
-      // Such a value tells Pi where to get the key.
-      if (!credential || /^[!$]/.test(credential)) return undefined;
+      const credential = entry && (keyFromPiFile(textOf(entry, 'key') ?? '') ?? textOf(entry, 'access'));
+      if (!credential) return undefined;
       const { status, body } = await fetchBounded(probe.url, {
         headers: { authorization: `Bearer ${credential}` },
         maxBytes: MAX_ANSWER_BYTES,

@@ -9,7 +9,7 @@ import { isRecord, type UnknownRecord, validateEntityId } from '../../../../lib/
 import { replaceFile } from '../../../base/replace-file.ts';
 import { readTextFile } from '../../../base/stored-files.ts';
 import { readHarnessHomeFile, writeHarnessHomeFile } from '../../harness-runtime.ts';
-import { AGENT_DIR_VARIABLE, piAgentDirectory } from '../pi-agent-files.ts';
+import { AGENT_DIR_VARIABLE, keyForPiFile, piAgentDirectory } from '../pi-agent-files.ts';
 import type { AccountEnvironment } from '../../sign-in.ts';
 
 const HOME_FILE = '.pi/agent/auth.json';
@@ -30,7 +30,11 @@ export class PiAuthConfigService {
 
   /** `env` holds what a provider needs beside the key, such as the id of an account. */
   setApiKey(providerId: string, key: string, env: UnknownRecord = {}): Promise<void> {
-    return this.#set(providerId, { type: 'api_key', key, ...(Object.keys(env).length > 0 && { env }) });
+    return this.#set(providerId, {
+      type: 'api_key',
+      key: keyForPiFile(key),
+      ...(Object.keys(env).length > 0 && { env }),
+    });
   }
 
   setOAuthCredential(providerId: string, credential: UnknownRecord): Promise<void> {

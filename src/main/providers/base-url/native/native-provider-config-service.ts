@@ -6,7 +6,7 @@ import type { BaseUrlProvider } from '../../../../lib/types/providers/base-url-p
 import { OPENCODE_HARNESS_ID } from '../../../../lib/opencode-version.ts';
 import { PI_AGENT_ID } from '../../../../lib/agents.ts';
 import { Logger } from '../../../base/logger.ts';
-import { piAgentDirectory } from '../../../drivers/pi/pi-agent-files.ts';
+import { keyForPiFile, keyFromPiFile, piAgentDirectory } from '../../../drivers/pi/pi-agent-files.ts';
 import type { SecretsService } from '../../../secrets/secrets-service.ts';
 import { changeJsonc, readJsoncObject, tryReadJsoncObject, updateJsonc } from '../../../storage/jsonc-file.ts';
 import type { NativeProviderCatalog } from '../base-url-provider-service.ts';
@@ -72,9 +72,9 @@ export class NativeProviderConfigService implements NativeProviderCatalog {
   async readApiKey(harnessId: string, providerId: string): Promise<string | undefined> {
     if (harnessId !== PI_AGENT_ID) return undefined;
     const live = await this.#livePiEntry(providerId);
-    if (live) return realKey(live['apiKey']);
-    const parked = await this.#parked.read(PI_AGENT_ID, providerId);
-    return parked?.apiKeyRef && this.#vault.resolve(parked.apiKeyRef);
+    const { apiKeyRef } = (live ? undefined : await this.#parked.read(PI_AGENT_ID, providerId)) ?? {};
+    const key = apiKeyRef ? await this.#vault.resolve(apiKeyRef) : realKey(live?.['apiKey']);
+    return key && keyFromPiFile(key);
   }
 
   /** Pi decides from its own file alone whether a model gets images. True when that file was changed. */
@@ -107,7 +107,7 @@ export class NativeProviderConfigService implements NativeProviderCatalog {
     const formerRef = parked?.apiKeyRef;
     const existingKey = async () =>
       readString(live, 'apiKey') ?? (formerRef ? this.#vault.resolve(formerRef) : parked?.entry['apiKey']);
-    const key = removeApiKey ? undefined : realKey(apiKey || (await existingKey()));
+    const key = removeApiKey ? undefined : realKey(apiKey ? keyForPiFile(apiKey) : await existingKey());
     const existing = { ...parked?.entry, ...live };
     if (enabled) {
       await updateJsonc(this.#files.pi, ['providers', id], serializePiProvider(existing, record, key ?? NO_KEY));

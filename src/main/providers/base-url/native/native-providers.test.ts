@@ -61,6 +61,11 @@ test('a Pi provider that is switched off leaves the file, with its key in the va
     providers: { lab: { apiKey: 'secret', api: 'google-generative-ai', models: [{ id: 'a', cost: { input: 1 } }] } },
   });
   expect(keys.size).toBe(0);
+
+  // Pi would look for a variable.
+  await service.updateProvider('pi', 'lab', { apiKey: 'a$b' });
+  expect(read('models.json')).toMatchObject({ providers: { lab: { apiKey: 'a$$b' } } });
+  expect(await service.readNativeApiKey('pi', 'lab')).toBe('a$b');
 });
 
 test('a damaged file is left alone, and a model is marked as seeing once', async () => {
