@@ -77,7 +77,9 @@ const portOf = (server: { address(): unknown }): number => (server.address() as 
 const der = (tag: number, ...parts: Uint8Array[]): Buffer => {
   const content = Buffer.concat(parts);
   const { length } = content;
-  return Buffer.concat([Buffer.from(length < 128 ? [tag, length] : [tag, 0x82, length >> 8, length & 255]), content]);
+  // Some readers refuse a length that is written longer than it has to be.
+  const size = length < 128 ? [length] : length < 256 ? [0x81, length] : [0x82, length >> 8, length & 255];
+  return Buffer.concat([Buffer.from([tag, ...size]), content]);
 };
 const sequence = (...parts: Uint8Array[]): Buffer => der(0x30, ...parts);
 const id = (hex: string): Buffer => der(0x06, Buffer.from(hex, 'hex'));

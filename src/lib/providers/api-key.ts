@@ -24,6 +24,9 @@ export function providerAt(address: string): string | undefined {
   return Object.keys(KEY_FORMS).find((id) => `.${host}`.endsWith(`.${KEY_FORMS[id]?.[2]}`));
 }
 
+/** Anthropic takes a key in a header of its own, and calls one in the usual place an invalid token. */
+export const takesOwnKeyHeader = (address: string): boolean => providerAt(address) === 'anthropic';
+
 /** Chats and documents put characters into a text that nobody sees. */
 const seenIn = (pasted: string): string => pasted.replace(/\p{Cf}/gu, '').trim();
 

@@ -17,6 +17,7 @@ import {
   claudeSessionLimitIssue,
   claudeSessionLimitResetAt,
 } from './claude-errors.ts';
+import { withCustomProvider } from './claude-environment.ts';
 import { claudeStreamInput } from './claude-input.ts';
 import { ClaudeInteractions } from './claude-interactions.ts';
 import { messageFromAssistant, settledParts } from './claude-messages.ts';
@@ -523,4 +524,18 @@ test('words that the program has count as read, also where the disk has no room 
   await driver.steerPrompt(root, { sessionId, text: 'Skip the old ones', attachments: [], settings: {} });
   expect(sent).toEqual([expect.stringContaining('Skip the old ones')]);
   rmSync(root, { recursive: true });
+});
+
+test.each([
+  ['https://api.anthropic.com/v1', { ANTHROPIC_API_KEY: 'its own' }],
+  ['https://gateway.test/v1', { ANTHROPIC_AUTH_TOKEN: 'its own' }],
+])('%s gets its key as it takes one, and nobody else’s', (baseURL, access) => {
+  const provider = { id: 'p', harnessId: 'claude-code', npm: '', name: '', models: [], enabled: true };
+  const own = { ANTHROPIC_API_KEY: 'mine', ANTHROPIC_AUTH_TOKEN: 'mine' };
+  const given = withCustomProvider(own, { ...provider, baseURL, createdAt: 0, updatedAt: 0 }, 'its own');
+  expect(given).toEqual({
+    ...access,
+    ANTHROPIC_BASE_URL: baseURL.replace('/v1', ''),
+    CLAUDE_CODE_PROVIDER_MANAGED_BY_HOST: '1',
+  });
 });

@@ -1,6 +1,7 @@
 import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { UtilityRuntimeOverlay, UtilityRuntimeRequest } from '../../../lib/types/utility.ts';
 import { posixWord } from '../../../lib/commands/shell-words.ts';
+import { takesOwnKeyHeader } from '../../../lib/providers/api-key.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
 import { exportLines, readScript } from '../command-variables.ts';
 
@@ -34,7 +35,7 @@ export function withCustomProvider(
     // The program adds `/v1` by itself.
     ANTHROPIC_BASE_URL: baseURL.replace(/\/v1\/*$/, ''),
     // Without a key it would show the user's own sign-in to a stranger.
-    ANTHROPIC_AUTH_TOKEN: key || NO_KEY,
+    [key && takesOwnKeyHeader(baseURL) ? 'ANTHROPIC_API_KEY' : 'ANTHROPIC_AUTH_TOKEN']: key || NO_KEY,
     ...(lines.length > 0 && { ANTHROPIC_CUSTOM_HEADERS: lines.join('\n') }),
     // Or its settings files, a project's included, could name another address for the key.
     CLAUDE_CODE_PROVIDER_MANAGED_BY_HOST: '1',

@@ -1,3 +1,4 @@
+import { takesOwnKeyHeader } from '../../../lib/providers/api-key.ts';
 import { type BoundedResponse, fetchBounded } from '../../base/fetch-bounded.ts';
 
 export interface EndpointAccess {
@@ -19,7 +20,7 @@ export async function getEndpoint(url: string, request: EndpointRequest): Promis
   const { maxBytes, timeoutMs } = request;
   const signal = AbortSignal.timeout(timeoutMs);
   try {
-    return await fetchBounded(url, { maxBytes, timeoutMs, signal, headers: headersOf(request), wholeOnly: true });
+    return await fetchBounded(url, { maxBytes, timeoutMs, signal, headers: headersOf(url, request), wholeOnly: true });
   } catch (error) {
     if (signal.aborted) throw new EndpointTimeoutError(`Timed out contacting ${url}`, { cause: error });
     throw error;
@@ -37,11 +38,14 @@ export function resolveRoute(baseURL: string, route: string): string {
   return url.href;
 }
 
-function headersOf({ accept, apiKey, headers = {} }: EndpointRequest): Record<string, string> {
+function headersOf(url: string, { accept, apiKey, headers = {} }: EndpointRequest): Record<string, string> {
   const all = new Headers();
   try {
     if (accept) all.set('accept', accept);
-    if (apiKey) all.set('authorization', `Bearer ${apiKey}`);
+    if (apiKey && takesOwnKeyHeader(url)) {
+      all.set('x-api-key', apiKey);
+      all.set('anthropic-version', '2023-06-01');
+    } else if (apiKey) all.set('authorization', `Bearer ${apiKey}`);
     for (const [name, value] of Object.entries(headers)) all.set(name, value);
   } catch {
     // The platform's own error quotes the value.

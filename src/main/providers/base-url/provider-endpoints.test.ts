@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { CustomProviderUsageClient } from './custom-provider-usage-client.ts';
 import { ModelDiscovery, parseModelsResponse } from './model-discovery.ts';
 import { parseProviderUsage } from './provider-usage-formats.ts';
@@ -159,6 +159,14 @@ test('a key follows no redirect to another host, and stands in no error', async 
   await expect(discovery.discoverBaseUrlModels(strict.url, { apiKey: 'corp.4711' })).rejects.toThrow(
     'The provider refused the key. It says: Nobody knows ….',
   );
+});
+
+test('Anthropic gets a key as it takes one', async () => {
+  const fetch = vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response('[]'));
+  onTestFinished(() => fetch.mockRestore());
+  await new ModelDiscovery().discoverBaseUrlModels('https://api.anthropic.com/v1', { apiKey: 'secret' });
+  const headers = Object.fromEntries(new Headers(fetch.mock.calls[0]?.[1]?.headers));
+  expect(headers).toEqual({ 'x-api-key': 'secret', 'anthropic-version': '2023-06-01' });
 });
 
 test('who is led on to another address without the key hears of it', async () => {
