@@ -32,6 +32,9 @@ test.each<[string, number | undefined, AgentProviderIssueKind]>([
   [PAGE_ANSWERED, undefined, 'unknown'],
   [UNTRUSTED_CERTIFICATE, undefined, 'unknown'],
   ['', 429, 'rate_limit'],
+  ['Insufficient balance or no resource package. Please recharge.', 429, 'billing'],
+  ['Your account is not active, please check your billing details on our website.', 429, 'billing'],
+  ['{"code":"No permission","error":"Your team doesn\'t have any credits yet."}', 403, 'billing'],
   ['', 403, 'authentication'],
   ['Project `proj_1` does not have access to model `large-9`', 403, 'unknown'],
   [

@@ -71,6 +71,8 @@ const OWN_FAILURES = ['managed scope root unavailable (', UNAVAILABLE_MODEL.toLo
 const isOwnFailure = (text: string): boolean =>
   OWN_FAILURES.some((own) => text.trimStart().toLowerCase().startsWith(own));
 const QUOTA_WORDS = ['quota', 'usage limit', 'session limit', 'exhausted', 'window exceeded'];
+/** Some tell it with the status of a limit that a wait cures, or of a right that is missing. */
+const EMPTY_ACCOUNT = ['insufficient balance', 'insufficient funds', 'have any credits', 'check your billing'];
 const SIGN_IN_WORDS = [
   'unauthorized',
   'authentication',
@@ -113,6 +115,7 @@ export function classifyProviderIssue(text: string, statusCode?: number): AgentP
   const isRefused = LASTING_REFUSALS.includes(statusCode);
   if (isOwnFailure(text)) return 'unknown';
   if (says('overloaded') || (says('unavailable') && !says('rate limit') && !isRefused)) return 'provider_unavailable';
+  if (says(...EMPTY_ACCOUNT)) return 'billing';
   // The window that was exceeded may be the model's own, which no wait makes larger.
   if (says(...QUOTA_WORDS) && !isOversizedRequestError(text)) return 'quota';
   if (statusCode === 429 || says('rate limit', 'too many requests')) return 'rate_limit';
