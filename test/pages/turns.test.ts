@@ -443,3 +443,22 @@ test('who has a key and no account for the only agent goes on with the one that 
   await page.getByRole('button', { name: 'Another agent…' }).waitFor();
   expect(await page.getByRole('button', { name: /^(?:Sign in|Connect the provider)$/ }).count()).toBe(0);
 });
+
+test('a thread whose only provider was deleted goes on with the one that is connected instead', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  await page.evaluate(() => {
+    const [catalog] = standIn.world.catalogs;
+    standIn.emit('agent:event', { type: 'providerCatalog.updated', projectId: 'ledger-api', catalogs: [] });
+    const settings = { harnessId: 'pi', providerId: 'tdl-lab', modelId: 'large' };
+    const lastError = 'Pi model is unavailable: tdl-lab/large';
+    standIn.changeThread('fastify', { status: 'failed', lastError, settings });
+    const models = [{ ...catalog!.models[0]!, id: 'new', name: 'Newcomer' }];
+    standIn.world.catalogs.splice(0, Infinity, { ...catalog!, harnessId: 'pi', id: 'anthropic', models });
+  });
+  await page.getByRole('button', { name: 'Connect the provider' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Connect a provider' });
+  await dialog.getByLabel('API key').fill('sk-ant-api03-4711');
+  await dialog.getByRole('button', { name: 'Connect', exact: true }).click();
+  await page.getByRole('combobox', { name: 'Model' }).getByText('Newcomer').waitFor();
+});

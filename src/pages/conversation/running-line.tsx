@@ -259,10 +259,9 @@ function Standstill({
   const signIn = async (id: string) => {
     const taken = thread.settings && harnesses.accounts.takenBy(thread.settings, thread)?.id;
     const account = accountId ?? (signsInHere(id) ? taken : undefined);
-    await harnesses.signIn(id, terminals.run.bind(terminals), {
-      ...(account && { accountId: account }),
-      ...(signsInHere(id) && providerId && { providerId }),
-    });
+    const wanted = { ...(account && { accountId: account }), ...(signsInHere(id) && providerId && { providerId }) };
+    // Its provider is gone, and the next one will be all there is.
+    await harnesses.signIn(id, terminals.run.bind(terminals), wanted, lacksModel && !hasProviders ? thread : undefined);
   };
   /** It lies with the provider's address, or with the agent. */
   const changeKey = () =>

@@ -218,10 +218,11 @@ export class Harnesses {
     if (outcome) this.#notices.add({ kind: 'info', message: outcome.detail ?? `${name} was restarted.` });
   }
 
-  async signIn(id: string, run: RunInTerminal, options?: LoginOptions): Promise<void> {
+  /** A thread that needs it goes on with what is connected. */
+  async signIn(id: string, run: RunInTerminal, options?: LoginOptions, thread?: Thread): Promise<void> {
     if (!signsInHere(id)) return this.signInByTerminal(id, run, options);
     const account = this.accounts.list.get().find((each) => each.id === options?.accountId);
-    this.connecting.set({ harnessId: id, account, providerId: options?.providerId });
+    this.connecting.set({ harnessId: id, account, providerId: options?.providerId, ...(thread && { thread }) });
   }
 
   /** After a dialog has changed its providers. What runs already keeps those it began with. */

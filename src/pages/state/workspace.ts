@@ -509,12 +509,13 @@ export class Workspace {
     return this.threads.get(thread.id) ?? thread;
   }
 
-  /** The thread's agent could not work, and its user has connected a provider to another one instead. */
+  /** The thread could not go on, and its user has connected a provider for it, maybe another one or to another agent. */
   async goOnWith(thread: Thread, harnessId: string, providerId: string): Promise<void> {
     await this.catalogs.load(thread.projectId);
     const catalog = this.catalogs.list.get().find((each) => each.harnessId === harnessId && each.id === providerId);
     const { settings = {} } = this.threads.get(thread.id) ?? thread;
-    if (catalog?.models[0])
+    const isItsOwn = settings.harnessId === harnessId && settings.providerId === providerId;
+    if (catalog?.models[0] && !(isItsOwn && !isGone(this, settings)))
       await this.threads.changeSettings(thread, selectModel(catalog, catalog.models[0], settings));
   }
 
