@@ -688,13 +688,21 @@ test('who looks for a file by its name hears which one Enter opens', async () =>
   await soon(heard).toBe('src/http/client.ts');
   await find.press('ArrowDown');
   await soon(heard).toBe('src/webhooks/endpoint-store.ts');
+  await find.fill('');
+  await page.getByRole('treeitem', { name: 'fixtures' }).click();
+  await page.getByRole('treeitem', { name: 'invoice-1.json' }).waitFor();
   // What is written next belongs into the text, also where the file was open already.
   for (const _ of ['closed', 'open']) {
     await find.fill('README');
     await soon(heard).toBe('README.md');
     await find.press('Enter');
     await hasFocus(page.getByRole('textbox', { name: 'Text of README.md' }));
+    // Behind all the files of that folder.
+    await page.getByRole('treeitem', { name: 'README.md' }).waitFor();
   }
+  await page.getByRole('tab', { name: 'Git' }).click();
+  await page.getByRole('tab', { name: 'Files' }).click();
+  await page.getByRole('treeitem', { name: 'README.md' }).waitFor();
   await find.fill('README');
   await page.getByRole('button', { name: 'Search the text of all files' }).click();
   await soon(() => page.getByRole('textbox', { name: 'Search the text of the project' }).inputValue()).toBe('README');

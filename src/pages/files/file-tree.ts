@@ -30,6 +30,8 @@ export class FileTree {
   readonly rows = new Store<readonly ProjectFileEntry[] | null>(null);
   /** Why the top folder could not be read. */
   readonly failure = new Store<string | null>(null);
+  /** An entry that somebody asked for, until the tree has brought it into view. */
+  readonly revealed = new Store<string | null>(null);
   readonly #api: PageApi;
   readonly #projectId: string;
   readonly #rest: Reach['rest'];
@@ -118,6 +120,7 @@ export class FileTree {
       ['', ...folders].filter((folder) => !this.#folders.has(folder)).map((folder) => this.#read(folder)),
     );
     this.#show();
+    this.revealed.set(path);
   }
 
   create(kind: ProjectFileEntry['kind'], folder: string, name: string): Promise<ProjectFileEntry | undefined> {

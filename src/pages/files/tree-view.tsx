@@ -64,6 +64,17 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
     document.addEventListener('paste', hear);
     return () => document.removeEventListener('paste', hear);
   }, []);
+  const revealed = useStore(tree.revealed);
+  const bringIntoView = useEffectEvent((wanted = at) => {
+    const place = rows?.findIndex(({ path }) => path === wanted) ?? -1;
+    if (place >= 0) list.current?.scrollToIndex(place, { align: 'nearest' });
+  });
+  useEffect(() => bringIntoView(), []);
+  useEffect(() => {
+    if (revealed === null) return;
+    bringIntoView(revealed);
+    tree.revealed.set(null);
+  }, [tree, revealed]);
 
   if (!rows)
     return (
