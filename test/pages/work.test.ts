@@ -157,8 +157,10 @@ describe('files', () => {
     const text = page.getByRole('textbox', { name: 'Text of README.md' });
     const reading = page.getByRole('button', { name: 'Read it' });
     await reading.click();
-    await text.fill('# Begin here');
-    await page.getByRole('region', { name: 'As it reads' }).getByRole('heading', { name: 'Begin here' }).waitFor();
+    await text.fill('# Begin here\n\n| |\n|-|\n| R&eacute;sum&eacute;<br>&copyright; &lt;br&gt; |');
+    const asItReads = page.getByRole('region', { name: 'As it reads' });
+    await asItReads.getByRole('heading', { name: 'Begin here' }).waitFor();
+    await soon(() => asItReads.getByRole('cell').innerText()).toBe('Résumé\n&copyright; <br>');
     await reading.click();
     await text.fill('Mine');
     await tree.getByText('not saved').waitFor();

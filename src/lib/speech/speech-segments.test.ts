@@ -17,7 +17,7 @@ test('an answer is read by what a reader sees of it, without its code', () => {
     '> It was slow',
     '| Step | Time |',
     '| --- | ---: |',
-    '| build | 3 s |',
+    '| build<br>and test | 3 s |',
     '```ts',
     'const tries = 3;',
     'run(tries);',
@@ -30,7 +30,7 @@ test('an answer is read by what a reader sees of it, without its code', () => {
     'list-item: هل نجح؟',
     'prose: It was slow',
     'prose: Step, Time',
-    'prose: build, 3 s',
+    'prose: build and test, 3 s',
   ];
   expect(spoken(answer.join('\n'))).toEqual(text);
   expect(spoken(answer.join('\r\n'), true)).toEqual([...text, 'code: const tries = 3; run(tries);']);

@@ -69,6 +69,7 @@ function inlineText(text: string): string {
     .replaceAll(/!\[([^\]]*)\]\([^)]*\)/g, '$1')
     .replaceAll(/\[([^\]]+)\](?:\([^)]*\)|\[[^\]]*\])/g, '$1')
     .replaceAll(/<(https?:[^>\s]+)>/g, '$1')
+    .replaceAll(/<br *\/?>/gi, ' ')
     .replaceAll(/<\/?[a-zA-Z][^>]*>|\[\^[^\]]+\]/g, '')
     .replaceAll(/(`+)(.+?)\1/g, '$2')
     .replaceAll(/(\*\*\*|\*\*|\*|~~)(?=\S)(.+?)(?<=\S)\1/g, '$2')

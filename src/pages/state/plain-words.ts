@@ -14,6 +14,7 @@ const withoutMarks = (text: string): string =>
     .replace(/^[\s|:-]+$|^ *(?:#+ |> |[-*] )/gm, '')
     .replace(/^ *\|.*/gm, cellsInWords)
     .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/<br *\/?>/gi, ' ')
     .replace(MARKS, '$1');
 
 /** Without a word for it, what stands behind an empty cell would be taken for what belongs there. */

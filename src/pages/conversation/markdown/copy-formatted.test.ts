@@ -8,7 +8,7 @@ See [total.js](src/total.js) and [the **docs**](https://example.com/round), <img
 
 | in | out |
 |---|---|
-| 1 | \`2\` |
+| 1<br>a | \`2\` |
 
 - [x] done`;
 
@@ -29,12 +29,12 @@ test('an answer is copied with its form, without HTML of its own and links into 
   expect(copied?.['text/html']).toContain(
     '<p>See total.js and <a href="https://example.com/round">the <strong>docs</strong></a>, &lt;img',
   );
-  expect(copied?.['text/html']).toMatch(/<h2>Rounding<[^]*<td><code>2<[^]*☑ done/);
+  expect(copied?.['text/html']).toMatch(/<h2>Rounding<[^]*<td>1<br>a<[^]*<td><code>2<[^]*☑ done/);
 });
 
 test('a quote in one line has the words alone', () => {
   expect(plainWords(ANSWER).split(/\s+/).join(' ').trim()).toBe(
-    'Rounding See total.js and the docs, <img src="https://example.com/seen"> in, out; 1, 2; [x] done',
+    'Rounding See total.js and the docs, <img src="https://example.com/seen"> in, out; 1 a, 2; [x] done',
   );
   expect(plainWords('**Gone:** `dist/*.js`, *all* of src/**/*.snap, 2*3 files. `npm test | tee log` *passes*.')).toBe(
     'Gone: dist/*.js, all of src/**/*.snap, 2*3 files. npm test | tee log passes.',

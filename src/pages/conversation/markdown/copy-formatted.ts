@@ -1,12 +1,13 @@
 import { Marked } from 'marked';
 import { escapeHtml } from '../../../lib/formats/html.ts';
 import { EVERY_SCRIPT } from './every-script.ts';
+import { isLineBreak } from './markdown-blocks.ts';
 
 /** HTML in a text stays text, and what lies in the project can't be reached from elsewhere. */
 const writer = new Marked({
   tokenizer: EVERY_SCRIPT,
   renderer: {
-    html: ({ raw }) => escapeHtml(raw),
+    html: ({ raw }) => (isLineBreak(raw) ? '<br>' : escapeHtml(raw)),
     image: ({ text }) => escapeHtml(text),
     // Mails drop fields.
     checkbox: ({ checked }) => (checked ? '☑ ' : '☐ '),

@@ -6,6 +6,9 @@ const reader = new Marked({ tokenizer: EVERY_SCRIPT });
 /** What is added can still join the last block to the one before it, as the next item of a list does. */
 const OPEN_BLOCKS = 2;
 
+/** The one piece of HTML that is no text: the cells of a table have no other way to begin a line. */
+export const isLineBreak = (html: string): boolean => /^<br *\/?>\s*$/i.test(html);
+
 /** Reads a text that grows, each time only from where more words can change its meaning. */
 export function makeBlockReader(): (text: string) => Token[] {
   let settled: Token[] = [];

@@ -4,7 +4,7 @@ import { Artifact } from './artifact.tsx';
 import { CodeWords, FileLink } from './code-words.tsx';
 import { Code } from '../../code/code.tsx';
 import { Diagram } from './diagram.tsx';
-import { makeBlockReader } from './markdown-blocks.ts';
+import { isLineBreak, makeBlockReader } from './markdown-blocks.ts';
 import { pictureName } from './picture-address.ts';
 import { Picture } from './picture.tsx';
 import { isServedThere } from '../../vantles/open-port.ts';
@@ -107,6 +107,12 @@ function block(token: MarkedToken): ReactNode {
       return <hr />;
     case 'checkbox':
       return <Inline token={token} />;
+    case 'html':
+      return (
+        <p>
+          <Inline token={token} />
+        </p>
+      );
     case 'space':
     case 'def':
       return null;
@@ -185,6 +191,8 @@ function Inline({ token }: { token: MarkedToken }): ReactNode {
       return <CodeWords text={token.text} />;
     case 'br':
       return <br />;
+    case 'html':
+      return isLineBreak(token.raw) ? <br /> : token.raw;
     case 'escape':
       return token.text;
     case 'link':
@@ -227,9 +235,12 @@ function Link({ href, children }: { href: string; children: ReactNode }) {
   );
 }
 
-const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': "'", nbsp: '\u00a0' };
-
-/** Among words, not in code, an entity stands for its sign. */
+/** Among words, not in code, an entity stands for its sign. The browser knows them all. */
 function decoded(text: string): string {
-  return text.replace(/&(amp|lt|gt|quot|#39|nbsp);/g, (entity, name: string) => ENTITIES[name] ?? entity);
+  return text.replace(/&#?\w+;/g, (entity) => {
+    const field = document.createElement('textarea');
+    field.innerHTML = entity;
+    // It also knows a longer name by its beginning.
+    return field.value.endsWith(';') ? entity : field.value;
+  });
 }
