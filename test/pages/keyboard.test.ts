@@ -503,12 +503,12 @@ test('whoever answers by keys hears each question, and never finds what stops th
   const text = page.getByRole('textbox', { name: 'Commit message' });
   await text.fill('Round');
   await keyboard.press('Control+j');
-  await hears(/^Which order\? 1 of 3/);
-  const isTold = (words: string) => page.locator('body > .spoken', { hasText: words }).waitFor({ state: 'attached' });
+  await hears(/^Which order\? 1 of 3 1 This 2 That$/);
+  const isTold = (words: RegExp) => page.locator('body > .spoken', { hasText: words }).waitFor({ state: 'attached' });
   await soon(() => card.getAttribute('data-unread')).toBe(null);
   await keyboard.press('1');
   await keyboard.press('Enter');
-  await isTold('Which currency?');
+  await isTold(/Which currency\?\s+2 of 3\s+1\s+This/);
   await card.getByRole('radio', { name: 'This' }).press('Space');
   await card.getByRole('button', { name: 'Next question' }).press('Enter');
   await hears(/^Which date\? 3 of 3/);
@@ -522,7 +522,7 @@ test('whoever answers by keys hears each question, and never finds what stops th
   await keyboard.type('euros');
   expect(await own.inputValue()).toBe('In euros');
   await keyboard.press('Enter');
-  await isTold('Which date?');
+  await isTold(/Which date\?/);
   await card.getByRole('radio', { name: 'This' }).press('ArrowDown');
   await hasFocus(card.getByRole('radio', { name: 'That' }));
   await keyboard.press('Space');
@@ -613,7 +613,12 @@ test('in a small window with large letters, the keys lead to what is asked and n
   await hasFocus(page.getByRole('button', { name: 'Undo this file' }));
 
   await command(page, 'everything that needs');
-  await hasFocus(page.getByRole('complementary', { name: 'Needs you' }));
+  const rail = page.getByRole('complementary', { name: 'Needs you' });
+  await hasFocus(rail);
+  // Tab leads past what is asked before it leads to an answer.
+  await keyboard.press('Tab');
+  await keyboard.press('Tab');
+  await hasFocus(rail.locator('.card').first());
   await keyboard.press('Escape');
   await hasFocus(message(page));
   await command(page, 'new project');

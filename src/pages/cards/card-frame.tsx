@@ -27,6 +27,7 @@ export function CardFrame({
   title,
   aside,
   asked,
+  choices = [],
   focus,
   onKey,
   onConfirm,
@@ -39,6 +40,8 @@ export function CardFrame({
   aside?: ReactNode;
   /** What the title asks about. Whoever comes to the card hears it before the answers. */
   asked?: ReactNode;
+  /** The ids of the answers to choose from, which are heard with the question. */
+  choices?: readonly string[];
   /** The card takes the focus when the reader is led to it. */
   focus: boolean;
   onKey?: (key: string) => boolean;
@@ -91,7 +94,8 @@ export function CardFrame({
     const { activeElement } = document;
     const isTyping = activeElement?.matches(TEXT_FIELDS);
     // A card that has the focus already isn't read out again for taking it.
-    if (isTyping || activeElement === section.current) workspace.notices.say(title, 'next question');
+    if (isTyping || activeElement === section.current)
+      workspace.notices.say(descriptionOf(section.current), 'next question');
     if (!isTyping) enter(section.current);
   }, [title, workspace]);
   const onKeyDown = (event: KeyboardEvent) => {
@@ -122,8 +126,9 @@ export function CardFrame({
       ref={section}
       className="card"
       aria-label={label}
-      aria-describedby={`${id}-title ${id}-aside ${id}-asked`}
-      tabIndex={-1}
+      aria-describedby={[`${id}-title`, `${id}-aside`, `${id}-asked`, ...choices].join(' ')}
+      // Whoever comes past by Tab hears what is asked before the first answer.
+      tabIndex={0}
       onKeyDown={onKeyDown}
       onClickCapture={onClickCapture}
       onPointerDown={() => (usesKeys.current = false)}
@@ -142,6 +147,13 @@ export function CardFrame({
     </section>
   );
 }
+
+/** What is heard of a card that takes the focus. */
+const descriptionOf = (card: HTMLElement | null): string =>
+  (card?.getAttribute('aria-describedby') ?? '')
+    .split(' ')
+    .flatMap((id) => document.getElementById(id)?.innerText ?? [])
+    .join('\n');
 
 /** A button that can't be pressed again while its answer is on the way has lost the keyboard. */
 function hasKeyboard(card: HTMLElement | null, usesKeys: boolean): boolean {

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 import type { AgentQuestion, QuestionOption } from '../../lib/types/agent-message.ts';
 import { answersForNobody, NOBODY_ANSWERED, optionsOf } from '../../lib/conversation/unanswered-questions.ts';
 import type { PendingQuestionRequest } from '../../lib/types/pending-question.ts';
@@ -36,6 +36,7 @@ export function QuestionCard({
   /** A number chose, and the keyboard has stayed on another option since: Enter sends, and doesn't choose that one. */
   const isNumbered = useRef(false);
   const saver = useLateSave();
+  const id = useId();
   const question = card.questions[at];
   const options = question ? optionsOf(question) : [];
   const chosen = answers[at] ?? [];
@@ -126,6 +127,7 @@ export function QuestionCard({
       field={field}
       aside={facts.length > 0 && <span className="fact">{facts.join(', ')}</span>}
       asked={question.description && <p className="why">{question.description}</p>}
+      choices={options.map((_, index) => `${id}-${index}`)}
     >
       {options.length > 0 && (
         <ol
@@ -138,6 +140,7 @@ export function QuestionCard({
           {options.map((option, index) => (
             <li key={option.label} role="presentation">
               <button
+                id={`${id}-${index}`}
                 type="button"
                 className="option"
                 role={question.multiple ? 'checkbox' : 'radio'}
