@@ -65,8 +65,8 @@ test('a clone asks for its password, and a shell outlives the page but not the a
   await page.getByRole('textbox', { name: 'Address' }).fill(repository.url);
   await page.keyboard.press('Enter');
   const dialog = page.getByRole('dialog', { name: 'Clone ledger' });
-  // It is also read out, in a place of its own.
-  await dialog.getByText('Username for').first().waitFor();
+  // Whoever hears the window hears what a program says first.
+  await dialog.locator('.screen .spoken', { hasText: 'Username for' }).waitFor({ state: 'attached' });
   await page.keyboard.type('ada\n');
   await dialog.getByText('Password for').first().waitFor();
   await app.screenshot('clone');

@@ -57,6 +57,8 @@ export class XtermScreen implements TerminalScreen {
     this.#heard.className = 'spoken';
     this.#heard.ariaLive = 'polite';
     this.element.append(this.#heard);
+    // A program may say at once what it waits for, as an address to open.
+    this.#heardTo = { line: terminal.registerMarker(), column: 0 };
     terminal.onWriteParsed(() => {
       clearTimeout(this.#resting);
       this.#resting = setTimeout(() => {
