@@ -17,6 +17,13 @@ test('the rail tells what ended unseen, each thing once, until it is marked as r
   const unread = page.getByRole('region', { name: 'Ended, not read yet' });
   await unread.getByText('The bank’s file could not be read.').waitFor();
   await soon(() => unread.getByText('Round invoice totals').count()).toBe(1);
+  // Who can't see it there hears it.
+  await page.evaluate(() => {
+    const [thread] = standIn.world.threads;
+    const news = { id: 'n', title: 'Done', body: 'It finished.', projectId: thread!.projectId, threadId: thread!.id };
+    standIn.emit('notification:show', { ...news, kind: 'completed', source: 'project', projectName: '' }, true);
+  });
+  await page.locator('body > .spoken', { hasText: 'It finished.' }).waitFor({ state: 'attached' });
 
   await unread.getByRole('button', { name: 'Mark as read: ledger-api hit an error' }).press('Enter');
   await soon(() => callsOf(page, 'notification:dismissInbox')).toEqual([['news-old-import']]);

@@ -63,17 +63,18 @@ export function followAlerts(workspace: Workspace): void {
     const { kind, title, body, threadId } = news;
     const isTrouble = kind === 'error' || kind === 'attention';
     sound(isTrouble ? 'issue' : 'success');
-    if (isInRail(news)) return;
     const id = `thread-${threadId}`;
-    shown.set(id, { ...news, status: news.temporaryChatId ? undefined : threads.get(threadId)?.status });
     // The reason of a failure does not tell whose it is.
     const name = threads.get(threadId)?.title;
     const place = name && !`${title} ${body}`.includes(name) ? ` in “${name}”` : '';
     const isWhole = kind !== 'error' && name !== undefined && body.startsWith(`${name} `) && body.endsWith('.');
+    const message = isWhole ? body : `${title}${place}: ${body}`;
+    if (isInRail(news)) return notices.say(message, id);
+    shown.set(id, { ...news, status: news.temporaryChatId ? undefined : threads.get(threadId)?.status });
     notices.add({
       id,
       kind: kind === 'error' ? 'error' : kind === 'attention' ? 'asks' : 'info',
-      message: isWhole ? body : `${title}${place}: ${body}`,
+      message,
       action: { label: 'Open', run: () => void workspace.openNews(news) },
     });
   });

@@ -133,7 +133,7 @@ function NoticeRow({ notice }: { notice: Notice }) {
         notices.close(notice);
       }}
     >
-      <Mark name={MARKS[kind]} />
+      <Mark name={MARKS[kind]} {...(kind === 'asks' && { label: 'Waits for you' })} />
       <div className="said">
         {elsewhere && <b>{elsewhere}: </b>}
         {message}
