@@ -196,6 +196,7 @@ describe('files', () => {
     await page.getByRole('tab', { name: 'Git' }).click();
     const missed = page.getByText('The commit does not see what you have not saved in README.md.');
     await missed.waitFor();
+    await page.getByRole('textbox', { name: 'Commit message', description: /^The commit does not see/ }).waitFor();
     await page.getByRole('button', { name: 'Save it' }).click();
     await unseen.waitFor({ state: 'detached' });
     await missed.waitFor({ state: 'detached' });

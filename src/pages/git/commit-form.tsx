@@ -1,5 +1,5 @@
 import { Check } from 'lucide-react';
-import { useState } from 'react';
+import { useId, useState } from 'react';
 import type { GitCommit } from '../../lib/types/source-control/git.ts';
 import { folderKeyOf } from '../../lib/vantles/remote-scope-key.ts';
 import { UnseenText } from '../files/unseen-text.tsx';
@@ -26,6 +26,7 @@ export function CommitForm({ checkout, snapshot }: GitProps) {
     last && wholeMessage(last),
   );
   const typed = unsaved.content;
+  const unseen = useId();
   const [isCommitting, setIsCommitting] = useState(false);
   /** The commit that stood there when the reader chose to amend it; another may have followed since. */
   const [chosen, setChosen] = useState<GitCommit>();
@@ -102,11 +103,12 @@ export function CommitForm({ checkout, snapshot }: GitProps) {
         submit();
       }}
     >
-      <UnseenText files={checkout.workspace.folders.at(checkout.place).files} reader="The commit" />
+      <UnseenText id={unseen} files={checkout.workspace.folders.at(checkout.place).files} reader="The commit" />
       <textarea
         className="field"
         rows={3}
         aria-label="Commit message"
+        aria-describedby={unseen}
         placeholder={isSent ? 'What the next commit does' : 'What this commit does'}
         value={message}
         onChange={(event) => {
