@@ -45,10 +45,12 @@ test.each([
   expect(wordsFor({ status: 'completed' } as Thread, 0, turn)).toBe(words);
 });
 
-test('whoever hears that a turn is paused or broke off hears why', () => {
+test('whoever hears that a turn is paused, broke off or failed hears why, and not what its program printed', () => {
   const message = { id: 'a', role: 'assistant', createdAt: 1, completedAt: 2, parts: [], error: 'Too busy.' } as const;
   const [turn] = makeTurnReader()([{ ...message, parts: [] }]);
   expect(wordsFor({ status: 'working-paused' } as Thread, 0, turn)).toBe('The turn is paused. Too busy.');
   const closed = { status: 'interrupted', statusAt: 1, lastErrorAt: 2, lastError: 'The app was closed.' } as Thread;
   expect(wordsFor(closed, 0, undefined)).toBe('The turn broke off. The app was closed.');
+  const refused = { status: 'failed', lastError: 'The sign-in expired.\nPlease run /login' } as Thread;
+  expect(wordsFor(refused, 0, undefined)).toBe('The turn failed. The sign-in expired.');
 });

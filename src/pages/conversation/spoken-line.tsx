@@ -124,6 +124,8 @@ export function wordsFor(
   turn: Turn | undefined,
   said: AnswerForm['said'] = String,
 ): string {
+  // What the program itself said follows in lines of its own.
+  const reason = thread.lastError?.split('\n', 1)[0];
   switch (thread.status) {
     case 'planning':
     case 'executing':
@@ -139,15 +141,15 @@ export function wordsFor(
         ? ''
         : `The agent has finished${files > 0 ? ` with ${count(files, 'changed file')}` : ''}. ${turn ? heardAnswer(turn, said) : ''}`.trim();
     case 'working-paused':
-      return because('The turn is paused.', endOf(turn)?.text ?? thread.lastError);
+      return because('The turn is paused.', endOf(turn)?.text ?? reason);
     case 'interrupted':
-      return brokeOff(thread) ? because('The turn broke off.', thread.lastError) : 'The turn was stopped.';
+      return brokeOff(thread) ? because('The turn broke off.', reason) : 'The turn was stopped.';
     case 'failed':
-      return because('The turn failed.', thread.lastError);
+      return because('The turn failed.', reason);
     default:
       return '';
   }
 }
 
-const because = (words: string, reason: string | null | undefined): string =>
+const because = (words: string, reason: string | undefined): string =>
   reason ? `${words} ${sentenceOf(reason)}` : words;
