@@ -17,6 +17,8 @@ export interface Elsewhere {
   run?(turn: TurnElsewhere): RunElsewhere;
   /** What the records of one run mean. The ids that come out are the same whenever a journal is read again. */
   records?(session: CliSessionRecord, run: { id: string; root: string }): HarnessRecords;
+  /** Whether it can't go on with its conversation after this failure: that is gone, or too long for the model. */
+  endsConversation?(failure: string): boolean;
   /** Its run goes on reading, and so takes the user's answers. */
   takesAnswers?: true;
   /** It can work without the programs that a project's files name. */

@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
+import { isOversizedRequestError } from '../../../lib/providers/provider-issue.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { type Elsewhere, filesIn, option } from '../elsewhere.ts';
 import { DEFAULT_PROTECTED_PATTERNS } from '../permissions/protected-paths.ts';
@@ -54,6 +55,8 @@ export const elsewhere: Elsewhere = {
     const context = { session, sessionId: session.id, projectPath: run.root, turn: new ClaudeTurn() };
     return { map: (record) => mapClaudeCodeRecord(record, context) };
   },
+  endsConversation: (failure) =>
+    failure.includes('No conversation found with session ID') || isOversizedRequestError(failure),
   takesAnswers: true,
   leavesOutPrograms: true,
   usage: {

@@ -35,6 +35,7 @@ export const elsewhere: Elsewhere = {
       prompt,
     ],
   }),
+  endsConversation: (failure) => failure.includes('no rollout found'),
   leavesOutPrograms: true,
   /** It counts its items anew in each run, and a thread has many. */
   records(session, run) {

@@ -72,6 +72,7 @@ export const elsewhere: Elsewhere = {
       hasAnswered: () => end === 'stop',
     };
   },
+  endsConversation: (failure) => failure.includes('Session not found'),
 };
 
 /** A turn with another file ends as a failed one. The prompt names them all. */

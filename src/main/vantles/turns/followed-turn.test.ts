@@ -409,6 +409,16 @@ test.each(ENDS)('a run that was %s ends its turn once', async (_name, happen, [o
   expect(ends).toEqual([[outcome, failure && expect.objectContaining(failure)]]);
 });
 
+test('what was too long for the model is not sent again with the next message', async () => {
+  const run = new ScriptedRun();
+  run.print(said('m1', 'I try'), { ...result, is_error: true, result: 'Prompt is too long' });
+  run.end('completed');
+  const { turn, saved, ends } = follow(run);
+  await turn.readToEnd();
+  expect(ends).toMatchObject([['failed', { error: 'Prompt is too long' }]]);
+  expect(saved()).not.toHaveProperty('session.nativeSessionId');
+});
+
 test.each([
   ['removed the run', VANTLE_RUN_MISSING],
   ['reached the Vantle last', 'Connection lost.'],

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
@@ -61,6 +62,8 @@ export interface FollowedTurnParts {
   publish(event: AgentEvent): void;
   /** As the user calls it now. */
   vantleName: () => Promise<string>;
+  /** Starts a run of this id that does the same in a new conversation. Whoever found the turn again can't. */
+  startAnew?: ((runId: string) => Promise<unknown>) | undefined;
   /** The thread gets its status; nothing is forgotten of the turn until that is done. */
   settle(turn: FollowedTurn, outcome: TurnOutcome, failure: TurnFailure | undefined): Promise<void>;
   /** The turn is over and stored. */
@@ -73,7 +76,7 @@ export class FollowedTurn {
   readonly cards: TurnCards;
   readonly #parts: FollowedTurnParts;
   readonly #session: CliSessionRecord;
-  readonly #records: HarnessRecords | undefined;
+  #records: HarnessRecords | undefined;
   readonly #clock: HarnessClock;
   /** Of any length: what an agent looks at comes in one line, and the service ends a run that prints too much. */
   readonly #lines = new LineReader();
@@ -93,6 +96,8 @@ export class FollowedTurn {
   /** The run can't go on, whatever it says of its end. */
   #isDoomed = false;
   #input: 'open' | 'closing' | 'closed';
+  /** The harness was to go on with a conversation of its own. */
+  #hasResumed: boolean;
   #isOver = false;
   readonly #reach: RunReach;
   #heard = Promise.withResolvers<void>();
@@ -101,9 +106,10 @@ export class FollowedTurn {
     this.binding = binding;
     this.#parts = parts;
     this.#session = { ...binding.session, messages: [] };
-    this.#records = this.#elsewhere?.records?.(this.#session, { id: binding.runId, root: binding.root });
+    this.#records = this.#recordsOfRun();
     this.#clock = new HarnessClock(Math.max(binding.createdAt, binding.askedAt + 1));
     this.#input = this.#takesAnswers ? 'open' : 'closed';
+    this.#hasResumed = binding.session.nativeSessionId !== undefined;
     this.#reach = new RunReach({
       name: parts.vantleName,
       asksHere: () => this.asksHere,
@@ -150,6 +156,11 @@ export class FollowedTurn {
 
   get #takesAnswers(): boolean {
     return this.#elsewhere?.takesAnswers === true;
+  }
+
+  #recordsOfRun(): HarnessRecords | undefined {
+    const { runId: id, root } = this.binding;
+    return this.#elsewhere?.records?.(this.#session, { id, root });
   }
 
   /** A question that its harness can only be answered by a new turn; the run is over by then. */
@@ -439,7 +450,46 @@ export class FollowedTurn {
           : `Vantle harness exited with code ${exitCode ?? 'unknown'}.`,
         ...(this.#errors.trim() && { errorDetail: this.#errors.trim() }),
       };
+    if (this.#failure && (await this.#beginAnew(this.#failure))) return;
     return this.#finish(this.#failure ? 'failed' : 'completed');
+  }
+
+  /**
+   * Harnesses clean up old conversations, and the user may have deleted one there. Its harness then hears it again, in a new
+   * one; once it has done something in this turn, that waits for the next message.
+   */
+  async #beginAnew({ error, errorDetail = '' }: TurnFailure): Promise<boolean> {
+    const { binding } = this;
+    if (!this.#elsewhere?.endsConversation?.(`${error}\n${errorDetail}`)) return false;
+    const { startAnew, bindings, service } = this.#parts;
+    const { vantleId, runId } = binding;
+    for (const session of [binding.session, this.#session]) {
+      delete session.nativeSessionId;
+      delete session.usedSoFar;
+    }
+    if (!startAnew || !this.#hasResumed || binding.isStopping || this.#session.messages.length > 0) return false;
+    this.#hasResumed = false;
+    const isOurs = await bindings.whileAlone(binding, async () => {
+      if (await this.#isSettledElsewhere()) return false;
+      binding.runId = randomUUID();
+      await bindings.write(binding);
+      return true;
+    });
+    if (!isOurs) return false;
+    void dropRunForSure(service, vantleId, runId);
+    try {
+      await startAnew(binding.runId);
+    } catch (error) {
+      Logger.error('A turn could not begin anew on its Vantle', { vantleId, error: errorText(error) });
+      void dropRunForSure(service, vantleId, binding.runId);
+      return false;
+    }
+    this.#records = this.#recordsOfRun();
+    this.#after = 0;
+    this.#errors = '';
+    this.#failure = undefined;
+    this.#input = this.#takesAnswers ? 'open' : 'closed';
+    return true;
   }
 
   async #finish(outcome: TurnOutcome): Promise<void> {

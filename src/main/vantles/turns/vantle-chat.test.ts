@@ -408,6 +408,40 @@ test('a stop that finds the run at its end there keeps the next message from beg
   chat.dispose();
 });
 
+test('an agent that has cleaned up its conversation there hears it again, and the turn goes on', async () => {
+  await using running = await testEngine([]);
+  const { engine } = running;
+  const { chat, runs, service, settings } = await threadThere(running);
+  const place = { projectId: TEST_PROJECT, threadId: 'thread' };
+  const bindings = new VantleTurnBindings(engine.storage);
+  const latest = () => [...runs.values()].at(-1)!;
+  const end = async () => {
+    latest().status = 'completed';
+    await vi.waitFor(async () => expect(await bindings.read(place)).toMatchObject({ finished: true }), 5_000);
+  };
+  await engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Mend the roof');
+  await end();
+  const { session, ...binding } = (await bindings.read(place))!;
+  await bindings.write({ ...binding, session: { ...session, nativeSessionId: 'known-there' } });
+
+  const statuses = vi.spyOn(engine.threadManager, 'setStatus');
+  const read = service.events;
+  vi.spyOn(service, 'events').mockImplementation(async (vantleId, id) => {
+    const page = await read(vantleId, id);
+    if (!page.run?.args.includes('known-there')) return page;
+    const text = 'Error: no rollout found for thread id known-there';
+    const exit = { sequence: 2, stream: 'exit', text: '{"status":"failed","code":1}' };
+    return { ...page, events: [{ sequence: 1, stream: 'stderr', text }, exit] } as never;
+  });
+  await engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Then paint it');
+  await vi.waitFor(() => expect(latest().args).not.toContain('known-there'), 5_000);
+  expect(latest().args.at(-1)).toMatch(/user: Mend the roof[^]*Then paint it/);
+  await end();
+  expect(statuses.mock.calls.map(([, , status]) => status)).not.toContain('failed');
+  expect(engine.threadManager.findThread('thread')?.status).toBe('completed');
+  chat.dispose();
+});
+
 test('a message for the next turn is sent there once the run is over, and is forgotten there when it is taken back', async () => {
   await using running = await testEngine([]);
   const { engine } = running;

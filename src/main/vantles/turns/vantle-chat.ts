@@ -36,7 +36,7 @@ import { recordSettledTurn } from '../../chat/chat-engine/utilities/tool-usage.t
 import type { VantleService } from '../client/vantle-service.ts';
 import { VANTLE_MISSING, type VantleRegistry } from '../registry/vantle-registry.ts';
 import { dropRunForSure } from './drop-run.ts';
-import { FollowedTurn, type TurnFailure, type TurnOutcome } from './followed-turn.ts';
+import { FollowedTurn, type FollowedTurnParts, type TurnFailure, type TurnOutcome } from './followed-turn.ts';
 import { elsewhereOf } from '../../drivers/elsewhere-records.ts';
 import { assertProviderGoesAlong, harnessCommand } from './harness-command.ts';
 import { ProgramCards } from './program-cards.ts';
@@ -124,7 +124,21 @@ export class VantleChat {
       const maxBytes = elsewhereOf(harnessId)?.takesAnswers ? Infinity : maxArgumentBytes(platform);
       const room = maxBytes - Buffer.byteLength(promptText(prompt, paths));
       if (room < 0) throw new Error('This message is too long for the agent on the Vantle. Attach its text as a file.');
-      const recap = nativeSessionId ? '' : await this.#recap(thread, message, room);
+      const composeRun = async (id: string, known?: string) => {
+        const recap = known ? '' : await this.#recap(thread, message, room);
+        const invocation = harnessCommand({
+          harnessId,
+          settings: turnSettings,
+          nativeSessionId: known,
+          prompt: promptText(prompt, paths, recap),
+          paths,
+          root,
+          version: inventory.find((each) => each.harnessId === harnessId)?.installedVersion ?? undefined,
+          isSuperuser,
+          ...projectFiles,
+        });
+        return { ...invocation, id, cwd: root, environment: { ...prepared.environment, ...invocation.environment } };
+      };
       const now = Date.now();
       const binding: VantleTurnBinding = {
         projectId,
@@ -149,17 +163,7 @@ export class VantleChat {
         createdAt: now,
         resolved: [],
       };
-      const invocation = harnessCommand({
-        harnessId,
-        settings: turnSettings,
-        nativeSessionId,
-        prompt: promptText(prompt, paths, recap),
-        paths,
-        root,
-        version: inventory.find((each) => each.harnessId === harnessId)?.installedVersion ?? undefined,
-        isSuperuser,
-        ...projectFiles,
-      });
+      const run = await composeRun(binding.runId, nativeSessionId);
       signal.throwIfAborted();
       // Another window of the app can only note its stop.
       if (await engine.threadManager.wasStoppedByUser(projectId, threadId)) throw new StoppedEarlyError();
@@ -168,15 +172,13 @@ export class VantleChat {
         if (await this.#unfinished(thread)) throw new TurnUnderWayError(UNDER_WAY);
         await this.#bindings.write(binding);
       });
-      const environment = { ...prepared.environment, ...invocation.environment };
-      const run = { ...invocation, id: binding.runId, cwd: root, environment };
       await startRun(
         () => service.start(vantleId, run),
         () => this.#parts.releaseIdleSessions(vantleId),
       ).catch(async (error: unknown) => {
         if (!(await this.#hasBegun(binding, error, signal))) throw error;
       });
-      this.#follow(binding);
+      this.#follow(binding, { startAnew: async (id) => service.start(vantleId, await composeRun(id)) });
       // Too late to keep it from starting.
       if (signal.aborted) await service.stop(vantleId, run.id).catch(unlessMissing);
       return message;
@@ -348,7 +350,10 @@ export class VantleChat {
     this.#live.clear();
   }
 
-  #follow(binding: VantleTurnBinding, found?: { isFound: boolean }): FollowedTurn {
+  #follow(
+    binding: VantleTurnBinding,
+    { isFound = false, startAnew }: { isFound?: boolean; startAnew?: FollowedTurnParts['startAnew'] } = {},
+  ): FollowedTurn {
     const { engine, service } = this.#parts;
     const { projectId, threadId, root, session, createdAt, settings } = binding;
     const { harnessId = DEFAULT_AGENT_ID } = settings;
@@ -375,12 +380,13 @@ export class VantleChat {
         engine.units.permissions.showAlternative({ session: record, request }, ...said),
       publish,
       vantleName: () => this.#nameOf(binding),
+      startAnew,
       settle: (...end) => this.#settle(...end),
       over: () => this.#live.delete(threadId),
     });
     this.#live.set(threadId, turn);
     publish({ type: 'session.status', sessionId: session.id, status: { state: 'working', startedAt: createdAt } });
-    turn.follow(found);
+    turn.follow({ isFound });
     return turn;
   }
 
