@@ -161,7 +161,13 @@ describe('files', () => {
     const asItReads = page.getByRole('region', { name: 'As it reads' });
     await asItReads.getByRole('heading', { name: 'Begin here' }).waitFor();
     await soon(() => asItReads.getByRole('cell').innerText()).toBe('Résumé\n&copyright; <br>');
+    // Whoever clicks beside the text writes on there.
     await reading.click();
+    await page.keyboard.type(' and go on');
+    await page.getByRole('button', { name: 'Save', exact: true }).click();
+    await soon(() => page.getByText('not saved').count()).toBe(0);
+    await page.keyboard.type(' to the end');
+    await soon(() => text.innerText()).toMatch(/and go on to the end/);
     await text.fill('Mine');
     await tree.getByText('not saved').waitFor();
     await open(page, 'Rotate the webhook');

@@ -7,6 +7,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { Frame, Page } from '../ui/patterns/frame.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { askToSave, FileBody, useShownFile } from './file-body.tsx';
+import { keepWriting } from './file-head.tsx';
 import { FileRow } from './file-row.tsx';
 import './files.css';
 
@@ -35,7 +36,7 @@ export function OpenedFile({ subject = '' }: SubjectProps) {
         actions={
           <>
             {file?.dirty && !file.theirs && (
-              <button type="button" className="quiet" onClick={askToSave}>
+              <button type="button" className="quiet" onMouseDown={keepWriting} onClick={askToSave}>
                 <Save className="i" />
                 Save
               </button>
