@@ -124,5 +124,13 @@ test(
     await press(page, 'Try again');
     await conversationIn(page).getByText('They are closed.').waitFor(PATIENCE);
     expect(model.lastRequest.headers.authorization).toBe('Bearer key-of-aria');
+
+    // A key is typed where the refused one was, whatever else was added.
+    const other = { harnessId: 'claude-code', npm: '@ai-sdk/anthropic', name: 'Other', baseURL: 'http://127.0.0.1:9' };
+    await page.evaluate((input) => api.invoke('baseUrlProviders:create', { ...input, models: [] }), other);
+    model.decide = () => ({ status: 401, error: 'Unknown key' });
+    await say(page, 'Open them for good');
+    await press(page, 'Change the key');
+    await page.getByRole('heading', { name: 'Aria' }).waitFor();
   },
 );

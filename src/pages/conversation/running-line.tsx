@@ -27,6 +27,7 @@ import type { Conversation } from '../state/conversation.ts';
 import { nameOf } from '../files/path-names.ts';
 import { signsInHere } from '../harnesses/harness-facts.ts';
 import { useStageFailed } from '../planning/planned.ts';
+import { providerKey } from '../providers/providers.ts';
 import { goesOnAt } from '../state/pauses.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { markOfCard } from '../state/waiting.ts';
@@ -269,8 +270,8 @@ function Standstill({
       const hasGoneOn = navigation.watch();
       const added = await api.invoke('baseUrlProviders:list');
       if (hasGoneOn()) return;
-      if (added.some((each) => each.id === providerId && each.harnessId === harnessId))
-        navigation.openSettings('providers');
+      const own = added.find((each) => each.id === providerId && each.harnessId === harnessId);
+      if (own) navigation.openSettings('providers', providerKey(own));
       else if (harnessId && signsInHere(harnessId)) await signIn(harnessId);
       else navigation.openSettings('harnesses');
     });

@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react';
 import type { BaseUrlProvider } from '../../lib/types/providers/base-url-provider.ts';
 import { agentName } from '../harnesses/harness-facts.ts';
 import { AddLocalServer } from '../local-ai/add-local-server.tsx';
+import type { SubjectProps } from '../feature.ts';
 import { LocalDetail } from '../local-ai/local-detail.tsx';
 import { useLocalItems } from '../local-ai/local-items.ts';
 import { useStore } from '../state/store.ts';
@@ -15,12 +16,12 @@ import { AddProviderDialog } from './add-provider-dialog.tsx';
 import { ProviderDetail } from './provider-detail.tsx';
 import { providerKey, providersOf } from './providers.ts';
 
-export function ProvidersPage() {
+export function ProvidersPage({ subject }: SubjectProps) {
   const workspace = useWorkspace();
   const providers = providersOf(workspace);
   const answer = useStore(providers.list);
   const rows = useStore(workspace.harnesses.rows) ?? [];
-  const [chosenKey, choose] = useState<string>();
+  const [chosenKey, choose] = useState(subject);
   const [adding, setAdding] = useState<{ known?: { name: string; address: string } }>();
   const local = useLocalItems();
   useEffect(() => {
