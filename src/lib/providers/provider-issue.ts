@@ -185,7 +185,7 @@ export function isRefusedKey(error: string): boolean {
 
 /** An agent that speaks another style than the provider asks for a route that is not there. */
 const NO_SUCH_ROUTE =
-  'This provider offers nothing at its address in its API style. Check both in Settings, under Providers.';
+  'This provider offers nothing at its address in its API style. Check both in Settings, under Providers. Many addresses end in /v1.';
 const ROUTE_REFUSALS: readonly (number | undefined)[] = [404, 405];
 /** Other reasons are the provider's own, such as a model that calls no tools. */
 const NAMES_ROUTE =

@@ -13,6 +13,8 @@ export async function requireAddedProvider(
   const provider = await providers.getProvider(id, providerId);
   if (provider?.enabled) return provider;
   throw new Error(
-    `The provider "${provider?.name ?? providerId}" is not available for ${name}. Enable it in the settings or choose another one.`,
+    provider
+      ? `The provider “${provider.name}” is switched off for ${name}. Switch it on in Settings, under Providers, or choose another model.`
+      : `The provider of this model was deleted for ${name}. Choose another model, or add it again in Settings, under Providers.`,
   );
 }
