@@ -30,6 +30,23 @@ test('sign-ins that were copied to a machine are deleted there, and come back wi
   await accounts.forget(VANTLE);
 }, 60_000);
 
+test('two computers that are signed in as different people keep to their own sign-ins there', async () => {
+  const { machine, service, stop } = await startTestVantleService();
+  onTestFinished(stop);
+  const account = { id: 'codex.default', harnessId: 'codex', containerKind: 'legacy-default' } as const;
+  const seen: string[] = [];
+  for (const name of ['laptop', 'office', 'laptop', 'office']) {
+    const folder = mkdtempSync(join(tmpdir(), 'codex-'));
+    writeFileSync(join(folder, 'auth.json'), name);
+    vi.spyOn(service, 'clientId').mockResolvedValue(`${name}/1`);
+    const accounts = new VantleAccounts(service, { environment: () => ({ CODEX_HOME: folder }) });
+    const { CODEX_HOME } = await accounts.sync(VANTLE, account);
+    seen.push(await machine.run(`cat ${CODEX_HOME}/auth.json`));
+  }
+  expect(seen).toEqual(['laptop', 'office', 'laptop', 'office']);
+  expect(await machine.run('cat .config/*/*/vantles/accounts/codex.default/auth.json')).toBe('laptop');
+}, 60_000);
+
 test('Antigravity takes the sign-in along that it uses here, be it in a file or in the keychain of a Mac', async () => {
   const home = mkdtempSync(join(tmpdir(), 'antigravity-'));
   const profile = join(home, '.gemini/antigravity-cli');
@@ -47,6 +64,7 @@ test('Antigravity takes the sign-in along that it uses here, be it in a file or 
   let stored: string | undefined;
   const service = {
     probe: async () => ({ home: '/home/far' }),
+    clientId: async () => 'laptop/1',
     workspace: async (_vantleId: string, { operation }: { operation: string }) => {
       if (operation !== 'read') return undefined;
       if (stored === undefined) throw new Error('ENOENT');

@@ -18,6 +18,8 @@ import { isMissingThere, readFileThere } from './files-there.ts';
 import type { VantleService } from './vantle-service.ts';
 
 const FINGERPRINTS = 'source-fingerprints.json';
+/** Stands among them for the installation of the app that the folder belongs to. */
+const OWNER = 'client';
 const MAX_FILE_BYTES = 1_048_576;
 
 /** All that was copied there to sign in with, below the home folder. */
@@ -34,12 +36,12 @@ type Account = Pick<HarnessAccount, 'id' | 'harnessId' | 'containerKind'>;
 
 /** Gives the harnesses of Vantles the user's accounts: credentials and settings, never conversations or caches. */
 export class VantleAccounts {
-  readonly #service: Pick<VantleService, 'probe' | 'isAtWork' | 'workspace' | 'putFile'>;
+  readonly #service: Pick<VantleService, 'probe' | 'clientId' | 'isAtWork' | 'workspace' | 'putFile'>;
   readonly #accounts: { environment(account: Account): Variables };
   readonly #copies = new SingleFlight<Variables>();
 
   constructor(
-    service: Pick<VantleService, 'probe' | 'isAtWork' | 'workspace' | 'putFile'>,
+    service: Pick<VantleService, 'probe' | 'clientId' | 'isAtWork' | 'workspace' | 'putFile'>,
     accounts: { environment(account: Account): Variables },
   ) {
     this.#service = service;
@@ -54,14 +56,13 @@ export class VantleAccounts {
 
   async #copy(vantleId: string, account: Account, withSettings: boolean): Promise<Variables> {
     const { home } = await this.#service.probe(vantleId);
-    const root = `${vantleDataRoot(home)}/accounts/${account.id}`;
+    const { root, fingerprints } = await this.#ownFolder(vantleId, `${vantleDataRoot(home)}/accounts/${account.id}`);
     const known = elsewhereOf(account.harnessId)?.account(
       { ...usersVariables(), ...this.#accounts.environment(account) },
       root,
     );
     if (!known) return {};
     await this.#service.workspace(vantleId, { operation: 'ensure', root });
-    const fingerprints = await this.#readFingerprints(vantleId, root);
     for (const { name, source, target, isCredential, substitute } of known.files) {
       if (!withSettings && !isCredential) continue;
       const data = (await readAccountFile(source)) ?? (await substitute?.());
@@ -80,6 +81,16 @@ export class VantleAccounts {
     return known.environment;
   }
 
+  /** Another computer of the user's may be signed in as somebody else there, with agents at work. */
+  async #ownFolder(vantleId: string, shared: string): Promise<{ root: string; fingerprints: Variables }> {
+    const client = await this.#service.clientId();
+    const found = await this.#readFingerprints(vantleId, shared);
+    const isForeign = found[OWNER] !== undefined && found[OWNER] !== client;
+    const root = isForeign ? `${shared}@${client.replace('/', '-')}` : shared;
+    const fingerprints = isForeign ? await this.#readFingerprints(vantleId, root) : found;
+    return { root, fingerprints: { ...fingerprints, [OWNER]: client } };
+  }
+
   /** The ids of the accounts that were copied there, and whether a key for GitHub was. */
   async copied(vantleId: string): Promise<{ accounts: string[]; hasGitKey: boolean }> {
     const { home } = await this.#service.probe(vantleId);
@@ -95,11 +106,13 @@ export class VantleAccounts {
     const root = `${vantleDataRoot(home)}/accounts`;
     // An agent that is signed in there by itself has an empty folder.
     const accounts = await Promise.all(
-      (await namesIn(root)).map(async (id) => ((await namesIn(`${root}/${id}`)).length > 0 ? [id] : [])),
+      (await namesIn(root)).map(async (id) =>
+        (await namesIn(`${root}/${id}`)).length > 0 ? [id.replace(/@.*/, '')] : [],
+      ),
     );
     const keys = new Set([VANTLE_GIT_IDENTITY, VANTLE_MIRRORED_GIT_IDENTITY].map((path) => posix.basename(path)));
     return {
-      accounts: accounts.flat(),
+      accounts: [...new Set(accounts.flat())],
       hasGitKey: (await namesIn(`${home}/.ssh`)).some((name) => keys.has(name)),
     };
   }

@@ -189,6 +189,11 @@ export class VantleService {
     await this.#control(vantleId, { method: 'stop', runId });
   }
 
+  /** What this installation of the app is called on Vantles. */
+  clientId(): Promise<string> {
+    return this.#ownRuns.clientId();
+  }
+
   /** Before a run is ended for good: it must end also when the app does so first. */
   disown(vantleId: string, runId: string): Promise<void> {
     return this.#ownRuns.disown(vantleId, runId);
