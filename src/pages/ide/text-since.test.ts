@@ -37,3 +37,18 @@ test('a file that mixes line ends keeps each of them', () => {
   const changes = new TextSince(asked.doc).replacement('one\r\n2\nthree');
   expect(shown(asked.update({ changes }).state.doc)).toBe('one\r\n2\nthree');
 });
+
+test('a large table that is written anew takes no time, and its reader keeps the place', () => {
+  const rows = (run: number) =>
+    Array.from({ length: 60_000 }, (_, row) => `${row},${row * run},row ${row} of run ${run}`);
+  const table = stateOf(rows(3).join('\n'), '\n');
+  const { from } = table.doc.line(20_000);
+  const began = performance.now();
+  for (const now of [rows(4), ['id,value,note', ...rows(3).with(9, 'nine'), 'the end'], rows(5).slice(0, 20_010)]) {
+    const text = now.join('\n');
+    const changes = new TextSince(table.doc).replacement(text);
+    expect(shown(changes.apply(table.doc))).toBe(text);
+    expect(changes.mapPos(from)).toBe(text.indexOf('\n19999,') + 1);
+  }
+  expect(performance.now() - began).toBeLessThan(10_000);
+});

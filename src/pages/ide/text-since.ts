@@ -1,6 +1,11 @@
 import { diff } from '@codemirror/merge';
 import { ChangeSet, Text, type ChangeSpec, type EditorState } from '@codemirror/state';
+import { type Difference, differences } from '../../lib/differences.ts';
 import type { IdePosition, IdeTextEdit } from '../../lib/types/ide.ts';
+
+/** A passage that differs is compared letter by letter only as far as nobody notices that. */
+const MOST_LETTERS = 10_000;
+const LETTERS_MS = 200;
 
 /** A moment in the life of a text, and what came after it. */
 interface Moment {
@@ -84,7 +89,7 @@ export class TextSince {
   replacement(text: string | Text): ChangeSet {
     const next = typeof text === 'string' ? this.#linesOf(text) : text;
     return this.#toNow(
-      diff(this.doc.toString(), next.toString(), { timeout: 500 }).map(({ fromA, toA, fromB, toB }) => ({
+      changesBetween(this.doc.toString(), next.toString()).map(({ fromA, toA, fromB, toB }) => ({
         from: fromA,
         to: toA,
         insert: next.slice(fromB, toB),
@@ -101,6 +106,51 @@ export class TextSince {
   #toNow(changes: ChangeSpec[]): ChangeSet {
     return ChangeSet.of(changes, this.doc.length).map(this.#changes, true);
   }
+}
+
+/** A program may write a large table anew every second, while somebody has it open. */
+function changesBetween(was: string, is: string): Difference[] {
+  const [before, now] = [was, is].map((text) => text.split(/(?<=\n)/)) as [string[], string[]];
+  const [atA, atB] = [before, now].map(startsOf) as [number[], number[]];
+  const until = Date.now() + LETTERS_MS;
+  return differences(before, now).flatMap((lines) => {
+    const { fromA, toA, fromB, toB } = lettersOf(lines, atA, atB);
+    const timeout = until - Date.now();
+    if (timeout <= 0 || Math.max(toA - fromA, toB - fromB) > MOST_LETTERS)
+      return lineByLine(lines).map((each) => lettersOf(each, atA, atB));
+    return diff(was.slice(fromA, toA), is.slice(fromB, toB), { timeout }).map((each) => ({
+      fromA: fromA + each.fromA,
+      toA: fromA + each.toA,
+      fromB: fromB + each.fromB,
+      toB: fromB + each.toB,
+    }));
+  });
+}
+
+const lettersOf = (lines: Difference, atA: readonly number[], atB: readonly number[]): Difference => ({
+  fromA: atA[lines.fromA] ?? 0,
+  toA: atA[lines.toA] ?? 0,
+  fromB: atB[lines.fromB] ?? 0,
+  toB: atB[lines.toB] ?? 0,
+});
+
+/** Whoever reads the tenth row goes on with the tenth. */
+function lineByLine(lines: Difference): Difference[] {
+  const { fromA, toA, fromB, toB } = lines;
+  const last = Math.min(toA - fromA, toB - fromB) - 1;
+  if (last < 0) return [lines];
+  return Array.from({ length: last + 1 }, (_, row) => ({
+    fromA: fromA + row,
+    toA: row === last ? toA : fromA + row + 1,
+    fromB: fromB + row,
+    toB: row === last ? toB : fromB + row + 1,
+  }));
+}
+
+/** Where each part of a text begins, and where the last one ends. */
+function startsOf(parts: readonly string[]): number[] {
+  let at = 0;
+  return [0, ...parts.map((part) => (at += part.length))];
 }
 
 export function positionIn(doc: Text, offset: number): IdePosition {
