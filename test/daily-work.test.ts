@@ -3,7 +3,7 @@ import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { RunningApp, TestHome } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
-import { choose, conversationIn, say } from './support/person.ts';
+import { choose, conversationIn, drop, say } from './support/person.ts';
 
 test('in a new project an agent keeps its tasks, the thread tells what it cost, and words lead back to their place', async () => {
   await using model = await ModelServer.start();
@@ -21,15 +21,12 @@ test('in a new project an agent keeps its tasks, the thread tells what it cost, 
 
   const files = ['totals.csv', 'rates.csv', 'days.csv'].map((name) => join(work, name));
   for (const file of files) writeFileSync(file, '1,2');
-  const hand = await page.context().newCDPSession(page);
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
-    await hand.send('Input.dispatchDragEvent', {
-      type,
-      x: 550,
-      y: 300,
-      data: { items: [], files, dragOperationsMask: 1 },
-    });
+  const years = home.makeFolder('work/years');
+  await drop(page, ...files, years);
   for (const file of files) await page.getByRole('button', { name: `Remove ${basename(file)}` }).waitFor();
+  // A folder can't be attached.
+  const message = page.getByRole('textbox', { name: 'Message' });
+  expect(await message.inputValue()).toBe(`@${years} `);
 
   const filling = 'Nothing of note.\n\n'.repeat(60);
   model.script({ text: `${filling}A zebra stands here.\n\n${filling}- [x] Rounded` });

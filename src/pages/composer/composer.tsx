@@ -65,18 +65,17 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
     if (!catalogs.list.get().length) void catalogs.load(thread.projectId);
   }, [catalogs, thread.projectId]);
 
-  const write = (text: string, reference?: DraftReference) =>
+  const write = (text: string, references: readonly DraftReference[] = []) =>
     drafts.change(thread, {
       ...draft,
       text,
-      ...(reference && { references: [...(draft.references ?? []), reference] }),
+      ...(references.length && { references: [...(draft.references ?? []), ...references] }),
     });
-  const { pasted, pick, onPasteKey, onPaste, onDrop } = useAttaching(thread, ({ kind, path }) =>
-    write(`${draft.text}${draft.text && !/\s$/.test(draft.text) ? ' ' : ''}@${path} `, {
-      kind,
-      word: path,
-      path,
-    }),
+  const { pasted, pick, onPasteKey, onPaste, onDrop } = useAttaching(thread, (entries) =>
+    write(
+      `${draft.text}${draft.text && !/\s$/.test(draft.text) ? ' ' : ''}${entries.map(({ path }) => `@${path} `).join('')}`,
+      entries.map(({ kind, path }) => ({ kind, word: path, path })),
+    ),
   );
 
   const form = useRef<HTMLFormElement>(null);
@@ -146,7 +145,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
           }
           disabled={locked}
           value={draft.text}
-          onChange={write}
+          onChange={(text, reference) => write(text, reference && [reference])}
           onSend={send}
           onPaste={onPaste}
           placeholder={placeholderOf(thread, spoken)}

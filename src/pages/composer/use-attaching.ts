@@ -1,7 +1,7 @@
 import { useRef, useState, type ClipboardEvent, type DragEvent } from 'react';
 import { pastedFiles } from '../../lib/pasted-files.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { type DraggedEntry, draggedIn } from '../files/use-tree-drop.ts';
+import { type DraggedEntry, draggedIn, filesIn } from '../files/use-tree-drop.ts';
 import type { DraftFile } from '../state/drafts.ts';
 import { placeOfThread } from '../state/file-place.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -10,8 +10,8 @@ import { draftFile, draggedMedia, isLongText, scopeOf } from './attachments.ts';
 
 const LONGEST_PASTE_MS = 3_000;
 
-/** The ways in which files come to a message: chosen, pasted and dropped. An entry of the tree is named in the text instead. */
-export function useAttaching(thread: Thread, nameEntry: (entry: DraggedEntry) => void) {
+/** The ways in which files come to a message: chosen, pasted and dropped. An entry of the tree, or a folder, is named in the text instead. */
+export function useAttaching(thread: Thread, nameEntries: (entries: readonly DraggedEntry[]) => void) {
   const { api, drafts, notices, outbox } = useWorkspace();
   const pasteKey = useRef<() => void>(null);
   /** Long texts that became files, by their path. */
@@ -66,14 +66,16 @@ export function useAttaching(thread: Thread, nameEntry: (entry: DraggedEntry) =>
     const entry = draggedIn(event.dataTransfer, placeOfThread(thread));
     if (entry) {
       event.preventDefault();
-      return nameEntry(entry);
+      return nameEntries([entry]);
     }
-    const media = event.dataTransfer.files.length ? undefined : draggedMedia(event.dataTransfer);
-    if (!media && !event.dataTransfer.files.length) return;
+    const { files, folders } = filesIn(event.dataTransfer);
+    const media = files.length || folders.length ? undefined : draggedMedia(event.dataTransfer);
+    if (!media && !files.length && !folders.length) return;
     event.preventDefault();
     if (media)
       add(async () => addFiles([draftFile(await api.invoke('attachment:retainRemote', scopeOf(thread), media))]));
-    else take(event.dataTransfer.files);
+    if (folders.length) nameEntries(folders.map((folder) => ({ kind: 'directory', path: api.getPathForFile(folder) })));
+    if (files.length) take(files);
   };
 
   return { pasted, pick, onPasteKey, onPaste, onDrop };

@@ -21,6 +21,17 @@ export function draggedIn(data: DataTransfer, place: FilePlace): DraggedEntry | 
   return { kind: kind === 'directory' ? kind : 'file', path };
 }
 
+/** What comes from a file manager. */
+export function filesIn({ items }: DataTransfer): { files: File[]; folders: File[] } {
+  const files: File[] = [];
+  const folders: File[] = [];
+  for (const item of items) {
+    const file = item.getAsFile();
+    if (file) (item.webkitGetAsEntry()?.isDirectory ? folders : files).push(file);
+  }
+  return { files, folders };
+}
+
 /** Entries move where they are dropped, files from elsewhere are copied there. `over` is the folder that would take them. */
 export function useTreeDrop({ place, tree }: WorkFolder, find: (path: string) => ProjectFileEntry | undefined) {
   const [over, setOver] = useState<string | null>(null);
