@@ -97,7 +97,9 @@ export function ChangesPanel({ thread, open: { changes, conversation } }: DockPr
     <>
       <div className="sum">
         {pick}
-        <span className="fact">{stateOf(turn)}</span>
+        <span className="where fact" title={stateOf(turn)}>
+          {stateOf(turn)}
+        </span>
         <span className="push" />
         <UndoTurn changes={changes} turn={turn} />
         <Delta {...total} />
