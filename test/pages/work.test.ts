@@ -764,6 +764,10 @@ describe('scopes', () => {
       environmentMode: 'copy',
     });
 
+    await page.getByRole('menuitem', { name: 'Merge…' }).click();
+    await page.getByRole('dialog', { name: 'Merge Invoice cents' }).waitFor();
+    await page.keyboard.press('Escape');
+    await page.getByRole('banner').getByRole('button', { name: 'scope/invoice-cents' }).click();
     await page.getByRole('menuitem', { name: 'All scopes' }).click();
     await page.getByRole('button', { name: 'New scope' }).click();
     await page.getByRole('textbox', { name: 'Name' }).fill('Next release');

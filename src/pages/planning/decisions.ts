@@ -283,7 +283,7 @@ function assignmentDecision(input: Input): Decision | undefined {
       ...base,
       mark: 'fail',
       question: givenUp.length
-        ? [...(planned.crew === 'stopped' ? ['The workers were stopped.'] : []), ...givenUp.map(triesInWords)].join(' ')
+        ? [...(planned.crew === 'stopped' ? ['The workers were stopped.'] : []), triesInWords(...givenUp)].join(' ')
         : `The ${stopped === 'lead' ? 'Sr. Engineer stopped' : workers} before the tasks were done.`,
       note: howFar(assignment, thread),
       answers: [goOn, { label: 'Stop all', run: () => work.stopAssignment(assignment) }],
@@ -291,7 +291,8 @@ function assignmentDecision(input: Input): Decision | undefined {
   return undefined;
 }
 
-const ON_ITS_BRANCH = 'That work is on the plan’s own branch, and in the project’s folder once you merge it.';
+const ON_ITS_BRANCH =
+  'That work is on the plan’s own branch. The menu of that branch, beside the thread’s name, merges it into the project’s folder.';
 
 /** What is done and what is in the way of the rest. Tasks that were given up are named beside it. */
 function howFar({ content }: AssignmentPlan, { scopeBucketId = DEFAULT_SCOPE_BUCKET_ID }: Thread): string {

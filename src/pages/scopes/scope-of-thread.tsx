@@ -1,17 +1,25 @@
 import { GitBranch } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { scopeSwapRefusal } from '../../lib/workspace/scope-swap.ts';
-import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot, type ScopeBucket } from '../../lib/types/scope.ts';
+import {
+  DEFAULT_SCOPE_BUCKET_ID,
+  isManagedScopeRoot,
+  type ScopeBoard,
+  type ScopeBucket,
+} from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { later } from '../ui/later.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { NewScope } from './new-scope.tsx';
 
 export const ABOUT_SCOPES =
   'A scope is a place where threads work: the project’s folder, or a branch with files of its own.';
 const PROJECT_FOLDER = 'The project’s folder';
+
+const MergeScope = later(async () => (await import('./merge-scope.tsx')).MergeScope);
 
 /** Where the thread works, and the way to let it work elsewhere. */
 export function ScopeOfThread({ thread }: { thread: Thread }) {
@@ -20,6 +28,7 @@ export function ScopeOfThread({ thread }: { thread: Thread }) {
   const { projectId, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID } = thread;
   const board = useSelected(scopes.boards, (boards) => boards.get(projectId));
   const checkedOut = useSelected(projects.branches, (branches) => branches.get(projectId));
+  const [merging, setMerging] = useState<{ board: ScopeBoard; bucket: ScopeBucket } | null>(null);
   /** For whom a new scope is being made, which may be a thread that is not there yet. */
   const [making, setMaking] = useState<Promise<Thread> | null>(null);
   useEffect(() => {
@@ -55,6 +64,9 @@ export function ScopeOfThread({ thread }: { thread: Thread }) {
         run: () => void moveTo(bucket.id, workspace.meant(thread)),
       })),
     { label: 'New scope…', apart: true, run: () => setMaking(workspace.meant(thread)) },
+    ...(board && own && isManagedScopeRoot(own.root)
+      ? [{ label: 'Merge…', run: () => setMerging({ board, bucket: own }) }]
+      : []),
     { label: 'All scopes', run: () => navigation.openProject(projectId, 'scopes') },
   ];
   return (
@@ -74,6 +86,13 @@ export function ScopeOfThread({ thread }: { thread: Thread }) {
           </button>
         }
       />
+      {merging && (
+        <MergeScope
+          {...merging}
+          target={{ projectId, scopeBucketId: merging.bucket.id }}
+          onClose={() => setMerging(null)}
+        />
+      )}
       {making && (
         <NewScope
           projectId={projectId}
