@@ -31,5 +31,13 @@ export const isOutOfTries = ({ failedRuns = 0 }: AssignmentTask): boolean => fai
 export const isGivenUp = (task: AssignmentTask): boolean =>
   isOutOfTries(task) && (task.status === 'failed' || task.status === 'rework');
 
-export const triesInWords = ({ title, failedRuns = 0 }: AssignmentTask): string =>
-  `“${title}” was tried ${failedRuns} times in a row without success.`;
+const TITLES = new Intl.ListFormat('en');
+
+/** One sentence for all that were tried equally often: what stops one, such as a lost sign-in, often stops many. */
+export const triesInWords = (...tasks: AssignmentTask[]): string =>
+  [...Map.groupBy(tasks, ({ failedRuns = 0 }) => failedRuns)]
+    .map(([runs, alike]) => {
+      const titles = TITLES.format(alike.map(({ title }) => `“${title}”`));
+      return `${titles} ${alike.length > 1 ? 'were each' : 'was'} tried ${runs} times in a row without success.`;
+    })
+    .join(' ');

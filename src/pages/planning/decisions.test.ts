@@ -102,6 +102,11 @@ test('an Assignment that has come to rest says what is done, what is stuck and w
   expect(told('interrupted', 'attention', [done, ...open])).toBe(
     'The Sr. Engineer stopped before the tasks were done. 1 of 5 tasks done. Stuck: “Repair the search”. 2 tasks cannot begin before “Repair the search”, “Translate it”. The Sr. Engineer leaves a task out if you say so. Last reported: It has no index.',
   );
+  // A sign-in that has expired stops them all.
+  const givenUp = ['Search', 'Suggest', 'Export'].map((title) => ({ title, status: 'failed', failedRuns: 5 }));
+  expect(told('interrupted', 'attention', givenUp)).toMatch(
+    /^“Search”, “Suggest”, and “Export” were each tried 5 times/,
+  );
   // Nobody has been given a task yet.
   expect(told('failed', 'approved', open)).toContain('The Sr. Engineer stopped before the tasks were done. 0 of 4');
   // The scope of the plan was merged and removed, and its lead is back in the project's folder.

@@ -121,7 +121,8 @@ export async function restIfGivenUp(host: ChatEngine, active: AssignmentPlan): P
   if (threadManager.findThread(threadId)?.status === 'interrupted') return true;
   log.info('Assignment rests with tasks that failed too often', { assignmentId: id, threadId });
   await threadManager.setStatus(projectId, threadId, 'interrupted', { read: false });
-  const message = `${givenUp.map(triesInWords).join(' ')} Resume coordination to have it tried again, or tell the Sr. Engineer to leave it out.`;
+  const them = givenUp.length > 1 ? 'them' : 'it';
+  const message = `${triesInWords(...givenUp)} Resume coordination to have ${them} tried again, or tell the Sr. Engineer to leave ${them} out.`;
   new AppToasts(state.windows).broadcastAppToast({
     id: assignment.assignmentStallNoticeId(id),
     type: 'error',
