@@ -672,6 +672,27 @@ describe('messages', () => {
     );
     await soon(() => newest.evaluate((line) => innerHeight - line.getBoundingClientRect().top)).toBeGreaterThan(0);
   });
+
+  test('are reached by key also at the end, where several are in view', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await page.evaluate(() => {
+      standIn.world.messages.fastify = Array.from({ length: 40 }, (_, index) => ({
+        id: `m${index}`,
+        role: index % 2 ? ('assistant' as const) : ('user' as const),
+        origin: 'user' as const,
+        createdAt: index + 1,
+        parts: [{ type: 'text' as const, id: `t${index}`, messageID: `m${index}`, text: `Line ${index}.` }],
+      }));
+    });
+    await open(page, 'Upgrade Fastify');
+    await page.getByRole('main').getByText('Line 39.').waitFor();
+    const hears = (line: string) => page.locator('body > .spoken', { hasText: line }).waitFor({ state: 'attached' });
+    await page.keyboard.press('Alt+PageUp');
+    for (let down = 0; down < 10; down += 1) await page.keyboard.press('Alt+PageDown');
+    await hears('Line 38.');
+    await page.keyboard.press('Alt+PageUp');
+    await hears('Line 36.');
+  });
 });
 
 test('a quick question is answered beside the thread, and can become a thread', async () => {

@@ -33,6 +33,7 @@ interface Reader {
   touchedAt: RefObject<number>;
   follows: RefObject<boolean>;
   follow(isAtEnd: boolean): void;
+  isAtEnd(): boolean;
 }
 
 /**
@@ -42,29 +43,40 @@ interface Reader {
 export function useJumps(
   conversation: Conversation,
   rows: readonly Row[],
-  { scroller, list, touchedAt, follows, follow }: Reader,
+  { scroller, list, touchedAt, follows, follow, isAtEnd }: Reader,
 ): void {
   const { navigation, notices } = useWorkspace();
   const { sought } = navigation;
   const { said } = useContext(AnswerWords);
   const jump = useStore(conversation.jump);
   const aim = useRef<(Place & { since: number }) | null>(null);
+  /** The line to which the last jump led. */
+  const led = useRef<string>(undefined);
+  const lineWithKeyboard = (): number | undefined => {
+    const line = document.activeElement?.closest<HTMLElement>('[data-line]');
+    return line && scroller.current?.contains(line) ? Number(line.dataset.line) : undefined;
+  };
   const go = useEffectEvent((wanted: NonNullable<typeof jump>) => {
     const view = list.current;
     if (!view) return;
     aim.current = null;
+    const before = isAtEnd() ? (lineWithKeyboard() ?? rows.findIndex(({ stretch }) => stretch.id === led.current)) : -1;
+    led.current = undefined;
     follow(wanted.to === null);
     if (wanted.to === null) return;
     const asked = rows.flatMap((row, index) => (row.opens ? [{ index, id: row.turn.ask?.message.id }] : []));
     const top = view.findItemIndex(view.scrollOffset + 1);
+    // Short messages at the end never come to the top, and one goes on from the one that was reached.
+    const here = Math.max(top, before);
     // In the middle of a long answer, the way back leads to its own question first.
-    const isWithin = view.scrollOffset - view.getItemOffset(top) > 1;
+    const isWithin = here === top && view.scrollOffset - view.getItemOffset(top) > 1;
     const found =
       wanted.to !== undefined
         ? asked.find(({ id }) => id === wanted.to)
         : wanted.by > 0
-          ? asked.find(({ index }) => index > top)
-          : asked.findLast(({ index }) => (isWithin ? index <= top : index < top));
+          ? asked.find(({ index }) => index > here)
+          : asked.findLast(({ index }) => (isWithin ? index <= here : index < here));
+    led.current = rows[found?.index ?? before]?.stretch.id;
     if (!found) return;
     const query = sought.get();
     sought.set('');

@@ -77,7 +77,8 @@ export function useReadingPlace(
     follows.current = isAtEnd;
     toEnd();
   };
-  useJumps(conversation, rows, { scroller, list, touchedAt, follows, follow });
+  const isAtEnd = () => Boolean(scroller.current && belowView(scroller.current) < 1);
+  useJumps(conversation, rows, { scroller, list, touchedAt, follows, follow, isAtEnd });
 
   const onScroll = () => {
     const element = scroller.current;
