@@ -70,6 +70,7 @@ export function harnessAnswers(standIn: StandIn): Handlers {
     usagePath: '/status',
     apiKeyRef: 'mine',
   });
+  let isMineThere = true;
   const { world } = standIn;
   let accounts = [
     account('work', 'claude-code', 'anthropic', 'Anthropic', 'Work', { isDefault: true }),
@@ -96,7 +97,11 @@ export function harnessAnswers(standIn: StandIn): Handlers {
     'harnessInstall:getInfo': (harnessId) => ({ harnessId, pageUrl: 'https://example.org', methods: ['npm'] }),
     'harnessInstall:handoff': () => handoff('Install Antigravity', 'npm', 'install', '-g', 'agy'),
     'providers:getManifest': () => ({ pi: { loadsAgentsMd: true, manualCompaction: true, multipleAccounts: false } }),
-    'baseUrlProviders:list': () => [mine],
+    'baseUrlProviders:list': () => (isMineThere ? [mine] : []),
+    'baseUrlProviders:delete': () => {
+      isMineThere = false;
+      return true;
+    },
     'baseUrlProviders:update': (_harnessId, _id, { baseURL = mine.baseURL, headers = mine.headers, removeApiKey }) => {
       mine = { ...mine, baseURL, ...(headers && { headers }) };
       if (removeApiKey) delete mine.apiKeyRef;

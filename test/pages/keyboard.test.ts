@@ -682,6 +682,42 @@ test('a button that goes when it was pressed leaves the keyboard to what one doe
   }
 });
 
+test('a dialog gives the keyboard back to where its menu or notice was called, and to the page once its deed is done', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  const { keyboard } = page;
+  await open(page, 'Upgrade Fastify');
+  const choose = async (menu: Locator, entry: string) => {
+    await menu.press('Enter');
+    await page.getByRole('menuitem', { name: entry }).press('Enter');
+  };
+  const more = threads(page).getByRole('button', { name: 'More for ledger-api' });
+  await choose(more, 'Settings…');
+  await page.getByRole('dialog').waitFor();
+  await keyboard.press('Escape');
+  await hasFocus(more);
+
+  await page.evaluate(() => standIn.failing.set('git:commit', 'Please tell me who you are.'));
+  await keyboard.press('Control+Shift+G');
+  const text = page.getByRole('textbox', { name: 'Commit message' });
+  await text.fill('Wait longer');
+  await text.press('Control+Enter');
+  await page.getByRole('button', { name: 'Identity' }).press('Enter');
+  await page.getByRole('dialog').waitFor();
+  await keyboard.press('Escape');
+  await hasFocus(text);
+
+  await keyboard.press('Control+,');
+  const pages = page.getByRole('navigation', { name: 'Settings' });
+  await hasFocus(pages.getByRole('button', { name: 'General' }));
+  await command(page, 'providers');
+  await hasFocus(pages.getByRole('button', { name: 'Providers' }));
+  const provider = page.getByRole('main').getByRole('button', { name: /^More for / });
+  await choose(provider, 'Delete…');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).press('Enter');
+  await provider.waitFor({ state: 'detached' });
+  await page.getByRole('main').locator(':focus').waitFor();
+});
+
 test('who looks for a file by its name hears which one Enter opens', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');

@@ -1,5 +1,5 @@
 import { Search } from 'lucide-react';
-import { useRef, useState, type KeyboardEvent } from 'react';
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
 import { highlight, rankOf } from '../palette/matching.tsx';
 import type { FeatureSet, FoundSetting } from '../state/feature-set.ts';
 import { SETTINGS_GROUPS, type SettingsPageId } from '../state/places.ts';
@@ -11,6 +11,12 @@ export function SettingsMenu({ page }: { page: SettingsPageId }) {
   const { features, navigation } = useWorkspace();
   const [query, setQuery] = useState('');
   const list = useRef<HTMLDivElement>(null);
+  // A command led to another page: the next arrow goes on from there.
+  useEffect(() => {
+    const { activeElement } = document;
+    if (activeElement?.matches('.item') && list.current?.contains(activeElement))
+      list.current.querySelector<HTMLElement>('[aria-current=page]')?.focus();
+  }, [page]);
   const wanted = query.trim();
   const found = wanted ? findSettings(features, wanted) : [];
   const open = (entry: FoundSetting | undefined) => {

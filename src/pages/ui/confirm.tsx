@@ -2,6 +2,7 @@ import { AlertDialog } from '@base-ui/react/alert-dialog';
 import { useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { dropSecondClick } from './second-click.ts';
 import { useMeant } from './use-meant.ts';
+import { useFocusBefore } from './use-returning-focus.ts';
 
 /** A question that stands in the way until it is answered. The safe answer has the focus. */
 export function Confirm({
@@ -21,6 +22,7 @@ export function Confirm({
   onAnswer: (confirmed: boolean) => void;
 }) {
   const safe = useRef<HTMLButtonElement>(null);
+  const finalFocus = useFocusBefore();
   const question = (
     <>
       <AlertDialog.Title>{title}</AlertDialog.Title>
@@ -46,7 +48,7 @@ export function Confirm({
       <AlertDialog.Portal>
         {/* Pressing it must not take the focus from the answers. */}
         <AlertDialog.Backdrop className="backdrop" onMouseDown={(event) => event.preventDefault()} />
-        <AlertDialog.Popup className="dialog" initialFocus={safe}>
+        <AlertDialog.Popup className="dialog" initialFocus={safe} finalFocus={finalFocus}>
           {isUnasked ? <Unasked>{question}</Unasked> : question}
         </AlertDialog.Popup>
       </AlertDialog.Portal>

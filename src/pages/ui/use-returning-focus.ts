@@ -1,5 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
-import { followKeyboard, giveBack, keyboardPlace, placeInPage } from '../window/focus-after-work.ts';
+import { followToPage, giveBack, lastingPlace, placeAfterChoice, placeInPage } from '../window/focus-after-work.ts';
+
+const DIALOG = '[role=dialog], [role=alertdialog]';
 
 /** Hands the keyboard back to where it was, unless the person has taken it elsewhere. */
 export function useReturningFocus(): void {
@@ -14,18 +16,19 @@ export function useReturningFocus(): void {
 
 /** The same for a dialog, as its `finalFocus`. By itself it takes a field with `autoFocus` for what had the keyboard before. */
 export function useFocusBefore(): () => HTMLElement | boolean {
-  const [before] = useState(keyboardPlace);
+  const [before] = useState(lastingPlace);
   return () => {
     const { activeElement, body } = document;
-    if (activeElement !== body && !activeElement?.closest('[role="dialog"]')) return false;
+    if (activeElement !== body && !activeElement?.closest(DIALOG)) return false;
     if (!(before instanceof HTMLElement) || before === body) return true;
     // What opened it may be gone with what was done in it, or goes a moment later, such as an offer to connect.
     const place = before.isConnected ? before : placeInPage();
     if (!place) return true;
-    if (place === before) requestAnimationFrame(followKeyboard);
     // The next dialog may have taken its place, and the keyboard, by then.
     queueMicrotask(() => {
-      if (!document.activeElement?.closest('[role="dialog"]')) place.focus({ preventScroll: true });
+      if (document.activeElement?.closest(DIALOG)) return;
+      giveBack(place);
+      if (place === before) followToPage();
     });
     return false;
   };
@@ -46,7 +49,7 @@ export function useFocusAfterList() {
     const { activeElement, body } = document;
     if (!trigger.current || (activeElement !== body && !activeElement?.closest('.menu'))) return false;
     if (isLeft.current) return true;
-    return trigger.current.closest('.composer')?.querySelector<HTMLElement>('textarea:enabled') ?? true;
+    return placeAfterChoice(trigger.current);
   };
   return { trigger, finalFocus, onOpenChange };
 }

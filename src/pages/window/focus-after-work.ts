@@ -8,13 +8,23 @@ const SIDE = '.side';
 const REGIONS = '[role=dialog], main, aside, nav, header.bar, .notices';
 /** In front of the page. One that stands in a panel goes with what is pressed there. */
 const QUESTION = '[role=alertdialog]';
+/** They go as soon as something is chosen in them. */
+const PASSING = '.menu:not(.sticky), .notice';
 
 let last: EventTarget | null = null;
-let follow: (target: EventTarget | null) => void = () => undefined;
+/** What had the keyboard before it went into one of those. */
+let lasting: HTMLElement | null = null;
+let follow: (target: EventTarget | null, isDone?: boolean) => void = () => undefined;
 let awaitEnd: (place: HTMLElement) => void = () => undefined;
 
 /** Before a command that may take away what has the keyboard, as if it had been pressed there. */
 export const followKeyboard = (): void => follow(document.activeElement);
+
+/**
+ * The same for what a dialog has already decided. What stands next to it would do something to another one, so one goes on
+ * in the page.
+ */
+export const followToPage = (): void => follow(document.activeElement, true);
 
 /** Gives the keyboard back to a place, which may be disabled for the work that was just begun. */
 export function giveBack(place: HTMLElement): void {
@@ -25,6 +35,16 @@ export function giveBack(place: HTMLElement): void {
 /** What has the keyboard, or had it until it was disabled for its work. */
 export const keyboardPlace = (): EventTarget | null =>
   document.activeElement === document.body ? last : document.activeElement;
+
+/** Where somebody goes on after what they have begun from there, or from a menu or notice. */
+export function lastingPlace(): EventTarget | null {
+  const place = keyboardPlace();
+  return place instanceof Element && place.closest(PASSING) ? lasting && placeAfterChoice(lasting) : place;
+}
+
+/** Below a message, whoever has chosen goes on writing. */
+export const placeAfterChoice = (place: HTMLElement): HTMLElement =>
+  place.closest('.composer')?.querySelector<HTMLElement>('textarea:enabled') ?? place;
 
 const isThere = (each: HTMLElement): boolean =>
   each.isConnected && each.matches(STOPS) && each.checkVisibility({ visibilityProperty: true });
@@ -88,19 +108,20 @@ export function returnFocusAfterWork(): void {
     last = place;
     forget();
   };
-  const remember = ({ target }: Event): void => {
+  const remember = ({ type, target }: Event): void => {
     last = target;
+    if (type === 'focusin' && target instanceof HTMLElement && !target.closest(PASSING)) lasting = target;
     forget();
   };
   addEventListener('focusin', remember);
   addEventListener('pointerdown', remember);
-  follow = (target) => {
+  follow = (target, isDone = false) => {
     if (!(target instanceof Element) || target !== document.activeElement) return;
     pressed = target;
     face = target.matches('button') ? target.innerHTML : '';
     card = target.closest<HTMLElement>(CARD);
     // Next to a card that is answered stands what stops the agent.
-    region = card ? null : (target.closest(REGIONS) ?? target.closest(QUESTION));
+    region = card || isDone ? null : (target.closest(REGIONS) ?? target.closest(QUESTION));
     const side = target.closest(SIDE);
     const stops = [...(region?.querySelectorAll<HTMLElement>(STOPS) ?? [])].filter(
       (each) => !each.closest(CARD) && each.closest(SIDE) === side && !isSameDeed(each),
