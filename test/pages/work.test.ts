@@ -157,9 +157,11 @@ describe('files', () => {
     const text = page.getByRole('textbox', { name: 'Text of README.md' });
     const reading = page.getByRole('button', { name: 'Read it' });
     await reading.click();
-    await text.fill('# Begin here\n\n| |\n|-|\n| R&eacute;sum&eacute;<br>&copyright; &lt;br&gt; |');
+    await text.fill(
+      '---\ntitle: About\ntags:\n  - a\n---\n# Begin here\n\n| |\n|-|\n| R&eacute;sum&eacute;<br>&copyright; &lt;br&gt; |',
+    );
     const asItReads = page.getByRole('region', { name: 'As it reads' });
-    await asItReads.getByRole('heading', { name: 'Begin here' }).waitFor();
+    await soon(() => asItReads.getByRole('heading').allInnerTexts()).toEqual(['Begin here']);
     await soon(() => asItReads.getByRole('cell').innerText()).toBe('Résumé\n&copyright; <br>');
     // Whoever clicks beside the text writes on there.
     await reading.click();

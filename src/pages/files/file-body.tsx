@@ -100,6 +100,10 @@ export function FileBody({ file, ...shown }: Props & { file: EditedFile | undefi
   );
 }
 
+/** What many files say about themselves at their top. Markdown would take it for a heading. */
+const factsAsCode = (text: string): string =>
+  text.replace(/^---\n((?:(?:\w[\w-]*:|[ \t#]|- ).*\n)+)---(?=\n|$)/, '```yaml\n$1```');
+
 /** It follows what is typed, without holding it up. */
 function ReadText({ files, path, folder, text }: Pick<Props, 'files' | 'path' | 'folder'> & { text: string }) {
   const place = folder?.place;
@@ -108,7 +112,7 @@ function ReadText({ files, path, folder, text }: Pick<Props, 'files' | 'path' | 
   return (
     <section className="scroll read-text" aria-label="As it reads" tabIndex={0}>
       <ShownFile value={useMemo(() => ({ path, place }), [path, place])}>
-        <Markdown text={useMemo(() => shown?.toString() ?? text, [shown, text])} />
+        <Markdown text={useMemo(() => factsAsCode(shown?.toString() ?? text), [shown, text])} />
       </ShownFile>
     </section>
   );
