@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { statSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
@@ -21,6 +22,8 @@ interface StartedRun {
 
 interface ClientDocument {
   clientId: string;
+  /** The configuration folder's number on its disk, which no copy shares. */
+  folder?: number | undefined;
   runs: StartedRun[];
 }
 
@@ -34,10 +37,23 @@ export class OwnRuns {
     this.#storage = storage;
     this.#document = new JsonStore(storage, {
       path: 'vantles/client.json',
-      parse: parseDocument,
-      empty: () => ({ clientId: newClientId(), runs: [] }),
+      parse: (value) => this.#ofThisComputer(parseDocument(value)),
+      empty: () => this.#newDocument(),
       damaged: 'aside',
     });
+  }
+
+  #newDocument(): ClientDocument {
+    const folder = statSync(this.#storage.root, { throwIfNoEntry: false })?.ino;
+    return { clientId: `${hostName()}/${randomUUID().slice(0, 8)}`, folder, runs: [] };
+  }
+
+  /** Whoever moves to a new computer copies this along. The first may still have agents at work, which this one would end. */
+  #ofThisComputer(document: ClientDocument): ClientDocument {
+    const own = this.#newDocument();
+    // A computer can be renamed, and a folder be restored.
+    const isCopy = document.folder !== own.folder && !document.clientId.startsWith(`${hostName()}/`);
+    return isCopy ? own : { ...document, folder: own.folder };
   }
 
   async clientId(): Promise<string> {
@@ -115,15 +131,16 @@ function whenDamaged(error: unknown): undefined {
 }
 
 /** People read it when another installation waits for this one. */
-function newClientId(): string {
+function hostName(): string {
   const host = hostname().replace(/[^A-Za-z0-9.-]/g, '-');
-  return `${host.slice(0, 40) || 'computer'}/${randomUUID().slice(0, 8)}`;
+  return host.slice(0, 40) || 'computer';
 }
 
 function parseDocument(value: unknown): ClientDocument {
   if (!isRecord(value) || typeof value['clientId'] !== 'string') throw new Error('Not a record of this client.');
   const runs: unknown[] = Array.isArray(value['runs']) ? value['runs'] : [];
-  return { clientId: value['clientId'], runs: runs.filter(isStartedRun) };
+  const folder = typeof value['folder'] === 'number' ? value['folder'] : undefined;
+  return { clientId: value['clientId'], folder, runs: runs.filter(isStartedRun) };
 }
 
 function isStartedRun(value: unknown): value is StartedRun {
