@@ -233,6 +233,10 @@ test('delimited text is read with its quotes, up to the limits', async () => {
   expect(await readDocumentText(attach('inches.csv', 'Pipe 6",3\nNail, "4, 5"\n'))).toBe(
     '[Sheet: Sheet 1]\nPipe 6"\t3\nNail\t4, 5',
   );
+  expect(await readDocumentText(attach('loyers.csv', 'Loyer, charges;812,50\nEau;3,5'))).toBe(
+    '[Sheet: Sheet 1]\nLoyer, charges\t812,50\nEau\t3,5',
+  );
+  expect(await readDocumentText(attach('sizes.csv', '1,2\n3,4'))).toBe('[Sheet: Sheet 1]\n1\t2\n3\t4');
   const table = '[Sheet: Sheet 1]\nGröße\tPreis\n3\t1,5 m';
   const semicolons = 'Größe;Preis\r\n3;1,5 m\r\n';
   for (const bytes of [

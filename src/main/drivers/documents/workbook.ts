@@ -113,7 +113,8 @@ export class SheetBuilder {
 function delimiterOf(text: string): string {
   const [, stated] = STATED_DELIMITER.exec(text) ?? [];
   if (stated) return stated;
-  const heading = (/[^\r\n]+/.exec(text)?.[0] ?? '').replace(/"[^"]*"/g, '');
+  // Such a comma parts nothing, nor does one before a space.
+  const heading = (/[^\r\n]+/.exec(text)?.[0] ?? '').replace(/"[^"]*"|(?<=\d),(?=\d)|,(?= )/g, '');
   const count = (delimiter: string) => heading.split(delimiter).length;
   return [',', ';', '\t'].reduce((most, each) => (count(each) > count(most) ? each : most));
 }
