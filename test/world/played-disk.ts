@@ -65,7 +65,10 @@ export class PlayedDisk {
     const open = async (...args: unknown[]) => {
       const fd = work['openSync']?.(...args);
       const whole = ['readFile', 'writeFile', 'appendFile', 'close'].map((name) => [name, does(`${name}Sync`, fd)]);
-      const parts = ['stat', 'sync', 'truncate', 'chmod', 'utimes'].map((name) => [name, does(`f${name}Sync`, fd)]);
+      const parts = ['stat', 'sync', 'truncate', 'chmod', 'chown', 'utimes'].map((name) => [
+        name,
+        does(`f${name}Sync`, fd),
+      ]);
       return {
         fd,
         ...Object.fromEntries([...whole, ...parts]),
