@@ -403,6 +403,18 @@ describe('files', () => {
       standIn.emit('projectFiles:changed', { projectId: 'ledger-api', scopeBucketId: 'fastify', directories: [''] });
     });
     await search.getByText('“Anna”: 1 place').waitFor();
+
+    await page.getByRole('textbox', { name: 'Find a file' }).fill('summary');
+    await page.getByText('No file is called that.').waitFor();
+    await page.evaluate(() => {
+      standIn.world.texts['results/summary.csv'] = '1';
+      standIn.emit('projectFiles:changed', {
+        projectId: 'ledger-api',
+        scopeBucketId: 'fastify',
+        directories: ['results'],
+      });
+    });
+    await page.getByRole('option', { name: /summary/ }).waitFor();
   });
 });
 

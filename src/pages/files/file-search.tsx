@@ -17,7 +17,7 @@ export function FileSearch({ folder, children }: { folder: WorkFolder; children:
   const ide = ideOf(workspace);
   const { place, files, tree } = folder;
   const { api, projectId, rest } = reach(workspace.api, place);
-  const rows = useStore(tree.rows);
+  const changes = useStore(tree.changes);
   const [text, setText] = useState('');
   const [at, setAt] = useState(0);
   const query = text.trim();
@@ -25,7 +25,7 @@ export function FileSearch({ folder, children }: { folder: WorkFolder; children:
     query,
     async () => (query ? api.invoke('projectFiles:search', projectId, query, 'all', ...rest) : []),
     // Others make files and rename them meanwhile. Another machine is read every few seconds, changed or not.
-    rest.length ? rows : undefined,
+    rest.length ? changes : undefined,
   );
   const found = answer?.value?.filter((entry) => entry.kind === 'file') ?? [];
   const open = (entry: ProjectFileEntry | undefined) => {

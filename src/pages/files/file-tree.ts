@@ -28,6 +28,8 @@ interface ChangeOptions {
 export class FileTree {
   /** Null until the top folder has been read. */
   readonly rows = new Store<readonly ProjectFileEntry[] | null>(null);
+  /** How often names have changed, also in folders that are closed. */
+  readonly changes = new Store(0);
   /** Why the top folder could not be read. */
   readonly failure = new Store<string | null>(null);
   /** An entry that somebody asked for, until the tree has brought it into view. */
@@ -56,6 +58,7 @@ export class FileTree {
       if (!isSeen) this.#folders.delete(folder);
       return isSeen;
     });
+    this.changes.update((count) => count + 1);
     await Promise.all(seen.map((folder) => this.#read(folder)));
   }
 
