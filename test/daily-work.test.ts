@@ -3,7 +3,7 @@ import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { RunningApp, TestHome } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
-import { choose, conversationIn, drop, say } from './support/person.ts';
+import { choose, conversationIn, drop } from './support/person.ts';
 
 test('in a new project an agent keeps its tasks, the thread tells what it cost, and words lead back to their place', async () => {
   await using model = await ModelServer.start();
@@ -26,11 +26,13 @@ test('in a new project an agent keeps its tasks, the thread tells what it cost, 
   for (const file of files) await page.getByRole('button', { name: `Remove ${basename(file)}` }).waitFor();
   // A folder can't be attached.
   const message = page.getByRole('textbox', { name: 'Message' });
-  expect(await message.inputValue()).toBe(`@${years} `);
+  await expect.poll(() => message.inputValue()).toBe(`"${years}" `);
 
   const filling = 'Nothing of note.\n\n'.repeat(60);
   model.script({ text: `${filling}A zebra stands here.\n\n${filling}- [x] Rounded` });
-  await say(page, 'Mend the totals');
+  await message.press('End');
+  await page.keyboard.type('Mend the totals');
+  await page.keyboard.press('Enter');
   const conversation = conversationIn(page);
   await conversation.getByRole('checkbox', { name: 'Done' }).waitFor();
   await page.getByRole('button', { name: /\$0\.\d\d Context 1%/ }).waitFor();
@@ -50,7 +52,7 @@ test('in a new project an agent keeps its tasks, the thread tells what it cost, 
   await page.getByRole('menuitem', { name: 'Write it anew' }).click();
   await page.getByRole('menu').waitFor({ state: 'detached' });
   await page.keyboard.type(' now');
-  await expect.poll(() => page.getByRole('textbox', { name: 'Message' }).inputValue()).toBe('Mend the totals now');
+  await expect.poll(() => message.inputValue()).toBe(`"${years}" Mend the totals now`);
 
   model.script(
     { tool: 'ToolSearch', input: { query: 'select:TaskCreate' } },

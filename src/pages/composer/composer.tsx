@@ -65,17 +65,14 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
     if (!catalogs.list.get().length) void catalogs.load(thread.projectId);
   }, [catalogs, thread.projectId]);
 
-  const write = (text: string, references: readonly DraftReference[] = []) =>
+  const write = (text: string, reference?: DraftReference) =>
     drafts.change(thread, {
       ...draft,
       text,
-      ...(references.length && { references: [...(draft.references ?? []), ...references] }),
+      ...(reference && { references: [...(draft.references ?? []), reference] }),
     });
-  const { pasted, pick, onPasteKey, onPaste, onDrop } = useAttaching(thread, (entries) =>
-    write(
-      `${draft.text}${draft.text && !/\s$/.test(draft.text) ? ' ' : ''}${entries.map(({ path }) => `@${path} `).join('')}`,
-      entries.map(({ kind, path }) => ({ kind, word: path, path })),
-    ),
+  const { pasted, pick, onPasteKey, onPaste, onDrop } = useAttaching(thread, (words, reference) =>
+    write(`${draft.text}${draft.text && !/\s$/.test(draft.text) ? ' ' : ''}${words} `, reference),
   );
 
   const form = useRef<HTMLFormElement>(null);
@@ -145,7 +142,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
           }
           disabled={locked}
           value={draft.text}
-          onChange={(text, reference) => write(text, reference && [reference])}
+          onChange={write}
           onSend={send}
           onPaste={onPaste}
           placeholder={placeholderOf(thread, spoken)}

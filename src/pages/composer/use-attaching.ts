@@ -1,8 +1,8 @@
 import { useRef, useState, type ClipboardEvent, type DragEvent } from 'react';
 import { pastedFiles } from '../../lib/pasted-files.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { type DraggedEntry, draggedIn, filesIn } from '../files/use-tree-drop.ts';
-import type { DraftFile } from '../state/drafts.ts';
+import { draggedIn, filesIn } from '../files/use-tree-drop.ts';
+import type { DraftFile, DraftReference } from '../state/drafts.ts';
 import { placeOfThread } from '../state/file-place.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
@@ -11,7 +11,7 @@ import { draftFile, draggedMedia, isLongText, scopeOf } from './attachments.ts';
 const LONGEST_PASTE_MS = 3_000;
 
 /** The ways in which files come to a message: chosen, pasted and dropped. An entry of the tree, or a folder, is named in the text instead. */
-export function useAttaching(thread: Thread, nameEntries: (entries: readonly DraggedEntry[]) => void) {
+export function useAttaching(thread: Thread, say: (words: string, reference?: DraftReference) => void) {
   const { api, drafts, notices, outbox } = useWorkspace();
   const pasteKey = useRef<() => void>(null);
   /** Long texts that became files, by their path. */
@@ -66,7 +66,7 @@ export function useAttaching(thread: Thread, nameEntries: (entries: readonly Dra
     const entry = draggedIn(event.dataTransfer, placeOfThread(thread));
     if (entry) {
       event.preventDefault();
-      return nameEntries([entry]);
+      return say(`@${entry.path}`, { ...entry, word: entry.path });
     }
     const { files, folders } = filesIn(event.dataTransfer);
     const media = files.length || folders.length ? undefined : draggedMedia(event.dataTransfer);
@@ -74,7 +74,7 @@ export function useAttaching(thread: Thread, nameEntries: (entries: readonly Dra
     event.preventDefault();
     if (media)
       add(async () => addFiles([draftFile(await api.invoke('attachment:retainRemote', scopeOf(thread), media))]));
-    if (folders.length) nameEntries(folders.map((folder) => ({ kind: 'directory', path: api.getPathForFile(folder) })));
+    if (folders.length) say(folders.map((folder) => `"${api.getPathForFile(folder)}"`).join(' '));
     if (files.length) take(files);
   };
 
