@@ -25,6 +25,7 @@ test.each<[string, number | undefined, AgentProviderIssueKind]>([
   ['Invalid API key: no quota', undefined, 'quota'],
   ['Invalid API-key', undefined, 'authentication'],
   ['Please sign-in', undefined, 'authentication'],
+  ['Provider is not configured: anthropic', undefined, 'authentication'],
   ['Insufficient credit', undefined, 'billing'],
   ['fetch failed', undefined, 'network'],
   ['Managed scope root unavailable (network drive)', undefined, 'unknown'],

@@ -81,6 +81,7 @@ const SIGN_IN_WORDS = [
   'sign in',
   'login required',
   'session expired',
+  'provider is not configured',
 ];
 const SERVER_WORDS = ['internal server error', 'server had an error', 'bad gateway'];
 const NETWORK_WORDS = [
