@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { PAGE_ANSWERED } from '../../../../lib/connection-failure.ts';
 import { CUT_ANSWER } from '../../../../lib/conversation/cut-answer.ts';
 import type { AgentEvent } from '../../../../lib/types/agent-event.ts';
 import type { OpenCodeServer } from '../server/server.ts';
@@ -69,4 +70,19 @@ test('a refusal that only a payment cures ends the turn at once', () => {
     { type: 'session.error', issue: { message, retryable: false } },
     { type: 'session.idle' },
   ]);
+});
+
+test('answers without a word or an end, as OpenCode makes of web pages, are asked for only a few times', () => {
+  const { events, read, turn } = openTurn();
+  Object.assign(turn ?? {}, { options: { settings: {} } });
+  const answer = (id: string, text?: string) => {
+    if (text) read('message.part.updated', { part: { id: `${id}-text`, messageID: id, type: 'text', text } });
+    read('message.updated', { info: { id, finish: 'unknown', time: { completed: 1 } } });
+  };
+  for (const id of ['1', '2', '3']) answer(id);
+  answer('4', 'I go on');
+  for (const id of ['5', '6', '7']) answer(id);
+  expect(events.map(({ type }) => type)).not.toContain('session.error');
+  answer('8');
+  expect(events.slice(-2)).toMatchObject([{ type: 'session.error', error: PAGE_ANSWERED }, { type: 'session.idle' }]);
 });

@@ -1,3 +1,4 @@
+import { PAGE_ANSWERED } from '../../../../lib/connection-failure.ts';
 import { CUT_ANSWER } from '../../../../lib/conversation/cut-answer.ts';
 import { failureOf, type ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';
@@ -20,6 +21,10 @@ class Progress {
   readonly summaries = new Set<string>();
   readonly completed = new Set<string>();
   openMessage: string | undefined;
+  /** The last one that holds anything. */
+  filledMessage: string | undefined;
+  /** How many came empty, one after the other. */
+  emptyMessages = 0;
   /** Held until the end, for OpenCode goes on after some: it compacts a conversation that was refused as too long. */
   failure: ProviderIssue | undefined;
   isFailureTold = false;
@@ -114,6 +119,13 @@ export class OpenCodeEventReader {
         ...(issue && failureOf(issue)),
       }),
     );
+    // It takes a web page for an answer without words or end, and asks again at once, for ever.
+    progress.emptyMessages =
+      info['finish'] === 'unknown' && progress.filledMessage !== messageId ? progress.emptyMessages + 1 : 0;
+    if (progress.emptyMessages > 0) {
+      const known = { attempt: progress.emptyMessages, providerId: turn.providerId };
+      this.#host.turns.retry(turn, openCodeIssue(PAGE_ANSWERED, PAGE_ANSWERED, known));
+    }
   }
 
   #readPart(turn: Turn, progress: Progress, received: UnknownRecord): void {
@@ -128,6 +140,7 @@ export class OpenCodeEventReader {
     if (!part) return;
     // The app has shown its own prompt already.
     if (progress.userMessages.has(part.messageID) && part.type !== 'compaction' && part.type !== 'subagent') return;
+    if (!part.type.startsWith('step-')) progress.filledMessage = part.messageID;
     const isSummary = progress.summaries.has(part.messageID);
     const { emit } = this.#host.turns;
     if (part.type === 'step-finish' && part.tokens && !isSummary)
