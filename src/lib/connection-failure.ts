@@ -25,13 +25,16 @@ const NO_ANSWER = "What came back is no model's answer.";
 /** A web page came where an answer should be, such as that of a hotel's network. */
 export const PAGE_ANSWERED = `${NO_ANSWER} ${MAY_WANT_SIGN_IN} the provider's address.`;
 
+/** The status that is made for such networks. */
+const WANTS_SIGN_IN = /Network Authentication Required|^(?:[\w ]*error\W+)?511\b/i;
+
 /** The page's server also answers for all others, with the certificate that it has. */
 const WRONG_NAME = /does not match certificate's altnames|ALTNAME_INVALID|hostname mismatch|not ?valid ?for ?name/i;
 
 export const CONNECTION_LOST = 'The connection was lost.';
 export const CONNECTION_WAIT = `${CONNECTION_LOST} The turn waits until it is back.`;
 
-const SIGNED_OUT_OF_PROXY = /Proxy response \(407\)/;
+const SIGNED_OUT_OF_PROXY = /Proxy response \(407\)|Proxy Authentication Required|^(?:[\w ]*error\W+)?407\b/i;
 
 /** A company's guard looks into the traffic and answers in the provider's name. Providers tell why in no page. */
 const BLOCKED_BY_PAGE = /\b403\b[^<{]{0,60}<(?:!doctype|html)\b/i;
@@ -67,7 +70,7 @@ export function explainConnection(text: string): string | undefined {
     return "By this system's clock, the server's certificate has expired or is not valid yet. Check the date and the time of this system. If both are right, whoever runs the server has to renew its certificate.";
   if (WRONG_NAME.test(text))
     return `Another server answered than the one that was asked. ${MAY_WANT_SIGN_IN} the address.`;
-  if (text.startsWith(NO_ANSWER) || /body is an HTML page/.test(text)) return PAGE_ANSWERED;
+  if (text.startsWith(NO_ANSWER) || /body is an HTML page/.test(text) || WANTS_SIGN_IN.test(text)) return PAGE_ANSWERED;
   if (SIGNED_OUT_OF_PROXY.test(text))
     return `This network's proxy wants a name and a password, or refused those it got. Put the right ones into its address in HTTPS_PROXY, then start ${APP_NAME} again.`;
   if (BLOCKED_BY_PAGE.test(text)) return BLOCKED;

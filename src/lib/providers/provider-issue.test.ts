@@ -32,6 +32,7 @@ test.each<[string, number | undefined, AgentProviderIssueKind]>([
   ['Pi model is unavailable: removed/large', undefined, 'unknown'],
   [PAGE_ANSWERED, undefined, 'unknown'],
   [UNTRUSTED_CERTIFICATE, undefined, 'unknown'],
+  ['unexpected status 511 Network Authentication Required: <html>', undefined, 'unknown'],
   ['', 429, 'rate_limit'],
   ['Insufficient balance or no resource package. Please recharge.', 429, 'billing'],
   ['Your account is not active, please check your billing details on our website.', 429, 'billing'],
@@ -193,11 +194,15 @@ test('a bare failure becomes an issue a person can read', () => {
   });
   // After a restart only the message is left.
   expect(classifyProviderIssue(signIn.message)).toBe('unknown');
-  const proxy = 'Connection error.: Proxy response (407) !== 200 when HTTP Tunneling';
-  expect(harnessFailureIssue(proxy, 'pi')).toMatchObject({
-    message: expect.stringContaining('HTTPS_PROXY'),
-    retryable: false,
-  });
+  for (const proxy of [
+    'Connection error.: Proxy response (407) !== 200 when HTTP Tunneling',
+    'unexpected status 407 Proxy Authentication Required: ',
+    'API Error: 407 status code (no body)',
+  ])
+    expect(harnessFailureIssue(proxy, 'pi')).toMatchObject({
+      message: expect.stringContaining('HTTPS_PROXY'),
+      retryable: false,
+    });
   for (const [words, message] of [
     ['Connection error.: getaddrinfo ENOTFOUND api.exmple.com', 'api.exmple.com was not found'],
     ['Connection error.: connect ECONNREFUSED 127.0.0.1:1143 (ECONNREFUSED)', 'Nobody answers at 127.0.0.1:1143'],
