@@ -695,6 +695,12 @@ test('a dialog gives the keyboard back to where its menu or notice was called, a
   await page.getByRole('dialog').waitFor();
   await keyboard.press('Escape');
   await hasFocus(more);
+  const thread = threads(page).getByRole('button', { name: 'Stop sending accepted' });
+  await thread.press('ContextMenu');
+  await page.getByRole('menuitem', { name: 'Delete…' }).press('Enter');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).press('Enter');
+  await thread.waitFor({ state: 'detached' });
+  await hasFocus(message(page));
 
   await page.evaluate(() => standIn.failing.set('git:commit', 'Please tell me who you are.'));
   await keyboard.press('Control+Shift+G');

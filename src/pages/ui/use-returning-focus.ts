@@ -21,13 +21,12 @@ export function useFocusBefore(): () => HTMLElement | boolean {
     const { activeElement, body } = document;
     if (activeElement !== body && !activeElement?.closest(DIALOG)) return false;
     if (!(before instanceof HTMLElement) || before === body) return true;
-    // What opened it may be gone with what was done in it, or goes a moment later, such as an offer to connect.
-    const place = before.isConnected ? before : placeInPage();
-    if (!place) return true;
-    // The next dialog may have taken its place, and the keyboard, by then.
     queueMicrotask(() => {
+      // The next dialog may have taken its place, and the keyboard, by then.
       if (document.activeElement?.closest(DIALOG)) return;
-      giveBack(place);
+      // What opened it may be gone with what was done in it, or goes a moment later, such as an offer to connect.
+      const place = before.isConnected ? before : placeInPage();
+      if (place) giveBack(place);
       if (place === before) followToPage();
     });
     return false;

@@ -116,7 +116,7 @@ export function returnFocusAfterWork(): void {
   addEventListener('focusin', remember);
   addEventListener('pointerdown', remember);
   follow = (target, isDone = false) => {
-    if (!(target instanceof Element) || target !== document.activeElement) return;
+    if (!(target instanceof Element) || target !== document.activeElement || target === document.body) return;
     pressed = target;
     face = target.matches('button') ? target.innerHTML : '';
     card = target.closest<HTMLElement>(CARD);
