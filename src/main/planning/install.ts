@@ -59,6 +59,7 @@ export function installPlanning(
       ...planning.standIn(
         ({ workers }) => workers,
         [
+          'hasReportedThisTurn',
           'routeTaggedAssignmentWorkers',
           'workerAssignmentTurnDirective',
           'reconcileUnavailableAssignmentWorkers',

@@ -2,13 +2,17 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { CRASHED_TURN_MESSAGE } from '../../../lib/types/checkpoint.ts';
-import type { AssignmentTask } from '../../../lib/types/planning/assignment.ts';
+import type { AssignmentTask, AssignmentTaskReport } from '../../../lib/types/planning/assignment.ts';
 import { answer, ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
 import type { ScriptedTurn } from '../../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT } from '../../chat/chat-engine/test-engine.ts';
 import { resolveThreadPath } from '../../chat/chat-engine/threads/thread-paths.ts';
+import { continueScheduledThread } from '../../chat/chat-engine/threads/thread-resume.ts';
 import { StoppedEarlyError } from '../../chat/chat-engine/turns/stops.ts';
+import { attachRetryScheduler } from '../../chat/chat-engine/waits/retry-scheduling.ts';
 import { resumePendingWork } from '../../chat/chat-engine/workflows/pending-workflows.ts';
+import { ALONE } from '../../instances/test-instances.ts';
+import { RetrySchedulerService } from '../../system/retry-scheduler-service.ts';
 import { COORDINATOR, testTask } from '../assignments/test-assignments.ts';
 import { HERE, testCoordinator } from '../coordinator/test-coordinator.ts';
 import { joinWorkers } from './start-workers.ts';
@@ -139,6 +143,37 @@ test('a worker reaches its own task alone, and one that falls silent or fails is
   expect(work.task('c')?.report).toMatchObject({ status: 'failed', summary: 'Sign in first' });
   await expect(work.unit.retryAssignmentWorkerInternal(...HERE, c)).rejects.toThrow('Sign in first');
   expect(woken).toHaveBeenCalledTimes(2);
+});
+
+test('a worker whose provider pauses it after its report opens its task no more, and one before it goes on', async () => {
+  const driver = new ScriptedDriver();
+  await using work = await atWork(driver, testTask('a'), testTask('b'));
+  const retries = new RetrySchedulerService(work.host.storage, { instances: ALONE, log: work.host.log });
+  attachRetryScheduler(work.host, retries);
+  const workers: string[] = [];
+  for (const name of ['a', 'b']) {
+    const { promise: goesOn, resolve: pause } = Promise.withResolvers<void>();
+    driver.play(async (turn) => {
+      turn.accept();
+      await goesOn;
+      turn.fail('Usage limit reached. It resets in 2 hours.');
+      turn.idle();
+    });
+    const worker = await work.assign(name);
+    workers.push(worker);
+    const report: AssignmentTaskReport = { status: 'blocked', summary: 'No key', evidence: [], reportedAt: Date.now() };
+    if (name === 'a') await work.assignments.tasks.reportTask(work.id, name, worker, report, 'report');
+    pause();
+    await soon(async () => expect((await work.threadOf(worker)).status).toBe('working-paused'));
+  }
+  const before = driver.prompts.length;
+  driver.play((turn) => turn.accept());
+  for (const wait of retries.listPending()) await continueScheduledThread(work.host, wait);
+  expect(driver.prompts.slice(before)).toHaveLength(1);
+  const statuses = await Promise.all(workers.map(async (id) => (await work.threadOf(id)).status));
+  expect([...statuses, work.task('a')?.status]).toEqual(['completed', 'executing', 'attention']);
+  retries.dispose();
+  await retries.flush();
 });
 
 test('what has failed is tried again after a start, but no more often than without one', async () => {

@@ -32,6 +32,7 @@ import { dismissSessionError } from '../../chat/chat-engine/sessions/session-sta
 import { resolveThreadPath } from '../../chat/chat-engine/threads/thread-paths.ts';
 import { lastStop } from '../../chat/chat-engine/turns/stops.ts';
 import { finalAnswer, isAgentsWork } from '../../chat/chat-engine/turns/turn-boundaries.ts';
+import { currentTurnStartTs } from '../../chat/chat-engine/turns/turn-start.ts';
 import { claimWorkflowForDrive } from '../../chat/chat-engine/workflows/workflow-drive.ts';
 import { checksFromToolCalls, RECEIPT_BOUNDS, toolCallsFromParts } from '../../git/run-receipt.ts';
 import type { WorkerContext } from '../assignments/assignment-partners.ts';
@@ -81,6 +82,13 @@ export class AssignmentWorkers {
 
   isBeingPrompted(threadId: string): boolean {
     return this.#deliveries.has(threadId);
+  }
+
+  async hasReportedThisTurn({ projectId, id, assignmentId = '' }: Thread): Promise<boolean> {
+    const plan = this.#services.assignments.repo.getLatest(assignmentId);
+    const task = plan?.content.tasks.find(({ threadId }) => threadId === id);
+    const restedAt = task && taskRestedAt(task);
+    return restedAt !== undefined && restedAt >= ((await currentTurnStartTs(this.#host, projectId, id)) ?? Infinity);
   }
 
   /** The first prompt of a new worker, or the one that sends an earlier worker back to its task. */

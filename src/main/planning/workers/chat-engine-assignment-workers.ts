@@ -60,6 +60,10 @@ export class ChatEngineAssignmentWorkers
     return this.workers.isBeingPrompted(workerThreadId);
   }
 
+  hasReportedThisTurn(worker: Thread): Promise<boolean> {
+    return this.workers.hasReportedThisTurn(worker);
+  }
+
   workerAssignmentTurnDirective(worker: Thread): Promise<string> {
     return this.workers.turnDirective(worker);
   }

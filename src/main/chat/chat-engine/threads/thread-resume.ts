@@ -15,12 +15,12 @@ import { askAgain, sendContinuation } from '../turns/continuation-turn.ts';
 import { dueTurnId, releaseHeldTurn } from '../turns/foreign-turns.ts';
 import { lastStop } from '../turns/stops.ts';
 import { TurnUnderWayError } from '../turns/turn-preparation.ts';
-import { restOptions } from '../turns/work-end.ts';
+import { restOptions, tellOfRest } from '../turns/work-end.ts';
 import { atMostAStart } from '../../../system/at-most-a-start.ts';
 import type { RetryRecord } from '../../../system/retry-scheduler.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 import { takeTryOrFail } from '../waits/tries.ts';
-import { forgetRetry } from '../sessions/session-end.ts';
+import { endRequest, forgetRetry } from '../sessions/session-end.ts';
 import { failWithoutTurn } from '../sessions/session-errors.ts';
 import { ensureSession } from './thread-session.ts';
 import { settleInterruptedSubagents } from '../messages/interrupted-subagents.ts';
@@ -245,6 +245,10 @@ export async function continueScheduledThread(
   if (units.turns.driverHoldsTurn(sessionId, harnessId))
     throw new Error('The agent has not let go of the paused turn yet.');
 
+  // To go on would open its task again, which may have passed its review by now.
+  if (thread.assignmentRole === 'worker' && (await units['assignment-workers']?.hasReportedThisTurn(thread)))
+    return endWait(host, thread, sessionId);
+
   state.updateRetryWakeWindow(sessionId, null);
   const waiting = host.sessionStatuses.get(sessionId);
   host.sessionStatuses.delete(sessionId);
@@ -261,6 +265,15 @@ export async function continueScheduledThread(
     }
     throw error;
   }
+}
+
+/** The turn had done its work before it was paused. */
+async function endWait(host: ChatEngine, thread: Thread, sessionId: string): Promise<void> {
+  endRequest(host, sessionId);
+  host.sessionStatuses.delete(sessionId);
+  host.broadcast({ type: 'session.status', sessionId, status: { state: 'idle' } });
+  const rest = await restOptions(host, thread, 'completed');
+  tellOfRest(host, await host.threadManager.setStatus(thread.projectId, thread.id, 'completed', rest));
 }
 
 /** Ends a wait that nothing can follow. */

@@ -61,6 +61,8 @@ export interface AssignmentUnits {
   'assignment-workers'?: {
     /** Words of the Assignment's are on their way to the worker. */
     isBeingPrompted(workerThreadId: string): boolean;
+    /** Whether the thread is a worker that was cut short after its report: its turn lacks nothing but last words. */
+    hasReportedThisTurn(worker: Thread): Promise<boolean>;
     /**
      * Passes a user's words to a coordinator on to the workers of the tasks they tag. Answers what the coordinator is told of that;
      * empty when nobody was steered.
