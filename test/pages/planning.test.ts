@@ -239,6 +239,28 @@ test('among the workers of a plan, one that ended without doing its task has no 
   await worker.getByRole('img', { name: 'Failed' }).waitFor();
 });
 
+test('a worker that asks is heard, and its answer by a key leaves the keyboard in the conversation', async () => {
+  const page = await host.open({ scenario: 'planned' });
+  await threads(page).waitFor();
+  await page.evaluate(() => {
+    const { id } = standIn.world.threads.find(({ title }) => title.startsWith('wrk-maple'))!;
+    const parts = [{ type: 'text' as const, id: 'task', messageID: 'task', text: 'Keep connections open' }];
+    standIn.world.messages[id] = [{ id: 'task', role: 'user', createdAt: 1, parts }];
+    standIn.changeThread(id, { status: 'executing', userInputLocked: true });
+    standIn.changeThread(id, { status: 'awaiting_approval' });
+  });
+  await page
+    .locator('body > .spoken', { hasText: /^wrk-maple.* asks you something\.$/ })
+    .waitFor({ state: 'attached' });
+  await open(page, 'wrk-maple');
+  const card = page.getByRole('region', { name: 'Permission request' });
+  await card.focus();
+  await soon(() => card.getAttribute('data-unread')).toBe(null);
+  await page.keyboard.press('Control+Enter');
+  await card.waitFor({ state: 'detached' });
+  await page.getByRole('region', { name: 'Conversation' }).and(page.locator(':focus')).waitFor();
+});
+
 test('a worker that waits stands below its lead, and what waits for the reader is answered on the rail', async () => {
   const page = await host.open({ scenario: 'planned' });
   await open(page, 'wrk-maple');

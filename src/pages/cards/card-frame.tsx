@@ -16,6 +16,7 @@ import { Mark, type MarkName } from '../ui/mark.tsx';
 import { TEXT_FIELDS } from '../ui/text-fields.ts';
 import { useKeys } from '../ui/use-keys.ts';
 import { useMeant } from '../ui/use-meant.ts';
+import { placeInPage } from '../window/focus-after-work.ts';
 
 /** A key this soon after a letter is part of a sentence. */
 const TYPING_MS = 1_000;
@@ -167,8 +168,10 @@ function enter(card: HTMLElement | null): void {
   card?.scrollIntoView({ block: 'start' });
 }
 
-/** The field below the card, which may stand in a side chat. */
+/** The field below the card, which may stand in a side chat, or else what stands there. */
 function focusComposer(card: HTMLElement | null, { composer }: Workspace): void {
   const beside = card?.closest('.side-chat')?.parentElement?.querySelector<HTMLElement>('.composer textarea');
   (beside ?? composer.current)?.focus();
+  // Nobody writes to a thread that another one leads.
+  if (hasKeyboard(card, true)) placeInPage()?.focus({ preventScroll: true });
 }

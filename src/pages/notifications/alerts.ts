@@ -1,5 +1,6 @@
 import type { NotificationPayload, NotificationSound } from '../../lib/types/notification.ts';
 import { GLOBAL_BROWSER_PROJECT_ID, type ThreadStatus } from '../../lib/types/thread.ts';
+import { dispatcherOf } from '../../lib/workspace/dispatch-chain.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { playNotes } from '../ui/play-notes.ts';
 
@@ -58,6 +59,19 @@ export function followAlerts(workspace: Workspace): void {
       return now !== undefined && status !== undefined && now !== status;
     }),
   );
+  // No notice tells of them: their cards stand in the conversation that set them to work.
+  let before = threads.known.get();
+  threads.known.subscribe(() => {
+    const now = threads.known.get();
+    const { sheet, threadId: open } = navigation.place.get();
+    for (const thread of now.values()) {
+      const status = before.get(thread.id)?.status;
+      const isNews = thread.status === 'awaiting_approval' && status !== undefined && status !== thread.status;
+      if (isNews && dispatcherOf(thread) && (sheet || thread.id !== open))
+        notices.say(`${thread.title} asks you something.`, `thread-${thread.id}`);
+    }
+    before = now;
+  });
   api.on('notification:show', (news, focused) => {
     if (!focused || isInView(news)) return;
     const { kind, title, body, threadId } = news;
