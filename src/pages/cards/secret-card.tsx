@@ -66,12 +66,15 @@ export function SecretCard({ card, thread, focus }: { card: PendingQuestionReque
         {card.questions.map((question, index) => {
           const draft = drafts[index] ?? typedOf(undefined);
           const name = question.secretEnvironmentVariable ?? question.header ?? question.prompt;
+          const about = question.description ?? (question.header ? question.prompt : '');
+          // The title of the card names a single one.
+          const isNamed = card.questions.length === 1 || about === question.prompt;
           return (
             <div key={question.secretId ?? index} className="secret">
               <code>{name}</code>
               <p id={`${id}${index}`}>
-                {question.description ?? (question.header ? question.prompt : '')} The agent is told the name, not the
-                value. Its commands can read the value.
+                {!isNamed && `${question.prompt.replace(/\.$/, '')}. `}
+                {about} The agent is told the name, not the value. Its commands can read the value.
               </p>
               <span>
                 {draft.alternativeMode ? (
