@@ -403,6 +403,9 @@ describe('files', () => {
       standIn.emit('projectFiles:changed', { projectId: 'ledger-api', scopeBucketId: 'fastify', directories: [''] });
     });
     await search.getByText('“Anna”: 1 place').waitFor();
+    // Whoever chooses one goes on in its text, also in the first file that is opened.
+    await search.getByRole('button', { name: 'guests.txt' }).press('Enter');
+    await page.getByRole('textbox', { name: 'Text of guests.txt' }).and(page.locator(':focus')).waitFor();
 
     await page.getByRole('textbox', { name: 'Find a file' }).fill('summary');
     await page.getByText('No file is called that.').waitFor();

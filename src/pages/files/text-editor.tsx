@@ -45,10 +45,12 @@ export default function TextEditor({ files, path, file, folder }: Props) {
     () => files.all.get().get(path)?.editor ?? withText(stateOf((theirs ?? saved).content, path), file.recovered),
   );
   /** Whoever writes elsewhere does not do so into the file that comes beside it; whoever looks through the tree goes on there. */
-  const takesFocus = useEffectEvent(() => {
+  const takesFocus = useEffectEvent((isPlaceChosen = false) => {
     const at = document.activeElement;
+    // The tree has the keyboard, too, once the list is drawn anew in which a place was chosen.
+    if (!isPlaceChosen && at?.closest('[role=tree]')) return false;
     // Nor does a file that could not be saved take the keyboard from the question in front of it.
-    if (at?.closest('[role=tree], [role=alertdialog]')) return false;
+    if (at?.closest('[role=alertdialog]')) return false;
     // What is typed for the search below would replace the text.
     if (ideOf(workspace).searchCalled.get() || at?.closest('.ide [role=search]')) return false;
     // Nor do the arrows that pass its tab on the way to another end in the text.
@@ -126,7 +128,7 @@ export default function TextEditor({ files, path, file, folder }: Props) {
     const { line, character } = target;
     const anchor = new TextSince(view.state.doc).offsetThen({ line: line - 1, character });
     // An editor that gets the focus afterwards may take the place where the browser has put it.
-    if (takesFocus()) view.focus();
+    if (takesFocus(true)) view.focus();
     view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) });
   });
   useEffect(() => {
