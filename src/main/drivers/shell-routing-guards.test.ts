@@ -65,12 +65,18 @@ test.each([
       'chromium --headless x',
       'CI=1 /usr/bin/google-chrome x',
       'npx playwright test',
-      'timeout -k 5 30 chromium --headless https://example.test',
+      'timeout -k 5 -s KILL 30 chromium --headless https://example.test',
       `DISPLAY=:1 xvfb-run -a node -e "require('playwright')"`,
       'cd a && npx --yes puppeteer x',
       'node -e "require(\'playwright\')"',
     ],
-    ['npm install playwright', 'timeout 5 grep chromium README.md', 'node build.js', 'git commit -m "Use playwright"'],
+    [
+      'npm install playwright && npx playwright install-deps',
+      'command -v google-chrome || command -v chromium',
+      'timeout 5 grep chromium README.md',
+      'node build.js',
+      'git commit -m "Use playwright"',
+    ],
   ],
 ] as const)('%s is left to the app', (_what, guard, refused, passed) => {
   for (const command of refused) expect(guard('bash', { command }), command).toContain('Not executed');

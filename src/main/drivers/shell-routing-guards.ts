@@ -270,16 +270,18 @@ export function unmanagedBrowserShellReason(
   if (!/^(?:bash|shell|powershell|cmd)$/i.test(toolName) || typeof input['command'] !== 'string') return undefined;
   const drives = commandsOf(input['command']).some((words) => {
     const names = words.filter(({ text }) => !/^\w+=/.test(text)).map(({ text }) => text.split(/[\\/]/).at(-1) ?? '');
-    while (WRAPPERS.test(names[0] ?? '')) {
+    // `command -v` only tells whether there is one.
+    while (WRAPPERS.test(names[0] ?? '') && !/^-[vV]$/.test(names[1] ?? '')) {
       names.shift();
-      while (/^(?:-|[\d.]+[smhd]?$)/.test(names[0] ?? '')) names.splice(0, /^-[ukn]$/.test(names[0] ?? '') ? 2 : 1);
+      while (/^(?:-|[\d.]+[smhd]?$)/.test(names[0] ?? '')) names.splice(0, /^-[ukns]$/.test(names[0] ?? '') ? 2 : 1);
     }
     const [head = '', ...rest] = names;
     const program = PACKAGE_RUNNERS.test(head)
       ? rest.find((name) => !name.startsWith('-') && !/^(?:exec|x|dlx)$/.test(name))
       : head;
     // Installing one, or reading about it, starts no browser.
-    if (BROWSERS.test(program ?? '')) return !rest.some((name) => /^(?:--version|--help|install)$/.test(name));
+    if (BROWSERS.test(program ?? ''))
+      return !rest.some((name) => /^(?:--version|--help|install(?:-deps)?)$/.test(name));
     if (!/^(?:node|deno|bun|tsx|python[\d.]*|ruby|perl|php|pwsh|powershell)(?:\.exe)?$/i.test(head)) return false;
     return words.some(
       ({ text, quoted }) => (quoted && DRIVES.test(text)) || (SCRIPT.test(text) && DRIVES.test(readScript(text))),
