@@ -133,6 +133,20 @@ test('a merge that finds the index locked waits for it, and never leaves itself 
   expect([repo.read('a'), repo.read('b')]).toEqual(['2', '2']);
 });
 
+test('a stash takes nothing of what a merge brings, and one’s own changes beside it', async () => {
+  using place = repositories();
+  const { repo } = place;
+  diverge(repo, { a: ['1\n', '2\n', '3\n'], b: ['1\n', '1\n', '2\n'], c: ['1\n', '1\n', '1\n'] });
+  repo.write({ c: 'mine\n' });
+  await git.merge(repo.path, 'side');
+  await expect(git.stash(repo.path, '', ['b'])).rejects.toThrow('in-progress merge before stashing');
+  await git.stash(repo.path, '', ['c']);
+  expect(repo.status()).toEqual(['UU a', 'M  b']);
+  await git.abortMerge(repo.path);
+  await git.popStash(repo.path);
+  expect([repo.status(), repo.read('c')]).toEqual([[' M c'], 'mine\n']);
+});
+
 test('an open merge or rebase is not left for another branch or a stash, and a rebase that was left goes on nowhere else', async () => {
   using place = repositories();
   const { repo } = place;

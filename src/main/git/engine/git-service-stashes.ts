@@ -33,6 +33,8 @@ export class GitServiceStashes {
       const isChosen = coveredBy(checked);
       const staged = async (...kind: string[]) =>
         (await git.read('diff', '--staged', '--name-only', '--no-renames', ...kind, '-z')).split('\0').filter(Boolean);
+      // The other branch would count as merged without it.
+      if ((await staged()).some(isChosen)) await assertNothingOpen(git, 'before stashing what is staged');
       // Git refuses a path that has left the index, as the old name of a staged rename has.
       const removed = (await staged('--diff-filter=D')).filter(isChosen);
       if (removed.length > 0) await git.runOn(removed, 'reset', '--quiet');
