@@ -188,7 +188,7 @@ export function sensitiveFileTargets(
       exists === undefined || /[*?]/.test(value) ? forms : forms.filter((form) => attempt(() => exists(form), true));
     for (const path of present) {
       const name = path.slice(path.lastIndexOf('/') + 1);
-      if (/(?:^|\.)(?:example|sample|template|dist|defaults)(?:\.env)?$|^id_[\w-]+\.pub$/i.test(name)) continue;
+      if (/(?:^|\.)(?:example|sample|template|dist|defaults)(?:\.env)?$|^(?:id_[\w*-]+|\*)\.pub$/i.test(name)) continue;
       const pattern = patterns.find((each) => matches(path, each));
       if (pattern === undefined) continue;
       if (!found.some((target) => target.path === path)) found.push({ path, pattern });

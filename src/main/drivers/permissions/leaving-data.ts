@@ -66,7 +66,7 @@ const PRINTS_DATA =
 const READS_RECORDS = /(?:\.|::)(?:all|where|find_each|find_by|pluck|objects)\b/;
 /** Not by its messages alone, nor by the names of files. */
 const PRINTS_CODE =
-  /^git (?:-C \S+ )?(?:bundle|archive|log(?=.* (?:-\w*[pu]|--patch)(?: |$))|diff|show|format-patch)(?: |$)(?!.*(?:^| )(?:-s|--no-patch|--\w*stat|--name-\w+)(?: |$))/;
+  /^git (?:-C \S+ )?(?:bundle|archive|log(?=.* (?:-\w*[pu]|--patch)(?: |$))|diff|show|format-patch)(?: |$)(?!(?:.* )?(?:-s|--no-patch|--\w*stat|--name-\w+)(?: |$))/;
 const SECRET_VALUE =
   /^[^\n:=]{0,60}(?:password|passwd|secret|token|api[_-]?key)["']?[ \t]{0,9}[:=][ \t]{0,9}["']?[^\s"'$<{([,]{6,}["']?,?[ \t]*$/im;
 const LITERAL_PATH = /["'`]([\w\x80-\uffff~.][\w\x80-\uffff~./*{}, -]{0,300})["'`]/g;

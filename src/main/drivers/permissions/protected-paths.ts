@@ -64,11 +64,11 @@ export const DEFAULT_PROTECTED_PATTERNS: readonly string[] = [
 ];
 
 /** They show which secrets there are, and hold none. Nor does the half of a key that is for everybody. */
-const SAMPLE = /(?:^|\.)(?:example|sample|template|dist|defaults)(?:\.env)?$|^id_[\w-]+\.pub$/i;
+const SAMPLE = /(?:^|\.)(?:example|sample|template|dist|defaults)(?:\.env)?$|^(?:id_[\w*-]+|\*)\.pub$/i;
 
-/** They tell that a file is there, who may read it or which names stand in it, and no value. */
+/** They tell that a file is there, who may read it or which names stand in it, and no value. Only in an .env has each line a name. */
 const LOOKS =
-  /(?<=(?:^|[;&|(!\n]|\b(?:if|elif|while|until|then|do|else))\s{0,9})(?:ls|stat|test|\[\[?|touch|chmod|wc|ssh-add|cut\s+-d\s?["']?=["']?\s+-f\s?1|awk\s+-F\s?["']?=["']?\s+'\{\s?print\s\$1\s?\}'|sed\s+(?:-E\s+)?["']s\/=\.\*\/[\w=*<>. -]{0,20}\/["']|grep\s+-\w{0,4}[qc]\w{0,4}\s+(?:"[^"$`]*"|'[^']*'|[\w^=.-]+)|git\s+(?:check-ignore|ls-files|log(?![^;&|\n]{0,400}\s(?:-\w*[pucLU]|--(?:patch|cc|unified|remerge|diff-merges)))|rm\s+(?:-\w+\s+)?--cached))\s(?![^;&|\n]{0,1000}\|\s*(?:xargs|parallel|while)\b)(?:[^;&|\n$`<>()"']|"[^"$`\n]{0,200}"|'[^'\n]{0,200}')*/g;
+  /(?<=(?:^|[;&|(!\n]|\b(?:if|elif|while|until|then|do|else))\s{0,9})(?:ls|stat|test|\[\[?|touch|chmod|wc|ssh-add|(?:cut\s+-d\s?["']?=["']?\s+-f\s?1|awk\s+-F\s?["']?=["']?\s+'\{\s?print\s\$1\s?\}'|sed\s+(?:-E\s+)?["']s\/=\.\*\/[\w=*<>. -]{0,20}\/["'])(?=(?:\s{1,9}["']?[^\s;&|"'$`]{0,200}\.env[\w.-]{0,40}["']?)+\s{0,9}(?:[;&|)\n]|\d?>|$))|grep\s+-\w{0,4}[qc]\w{0,4}\s+(?:"[^"$`]*"|'[^']*'|[\w^=.-]+)|git\s+(?:check-ignore|ls-files|log(?![^;&|\n]{0,400}\s(?:-\w*[pucLU]|--(?:patch|binary|cc|unified|remerge|diff-merges)))|rm\s+(?:-\w+\s+)?--cached))\s(?![^;&|\n]{0,1000}\|\s*(?:xargs|parallel|while)\b)(?:[^;&|\n$`<>()"']|"[^"$`\n]{0,200}"|'[^'\n]{0,200}')*/g;
 /** The project's own program starts with these values, as it does for the user, */
 const STARTED_WITH =
   /(?<=\b(?:node|docker\s+compose|docker-compose)\s+)--env-file[=\s]\s*[^\s;&|$`()"']+(?=\s+(?:[\w./-]+\.[cm]?[jt]s|up|down|build|pull|ps)(?:\s|$))/g;
