@@ -147,11 +147,11 @@ test('a worker reaches its own task alone, and one that falls silent or fails is
 
 test('a worker whose provider pauses it after its report opens its task no more, and one before it goes on', async () => {
   const driver = new ScriptedDriver();
-  await using work = await atWork(driver, testTask('a'), testTask('b'));
+  await using work = await atWork(driver, testTask('a'), testTask('b'), testTask('c'));
   const retries = new RetrySchedulerService(work.host.storage, { instances: ALONE, log: work.host.log });
   attachRetryScheduler(work.host, retries);
   const workers: string[] = [];
-  for (const name of ['a', 'b']) {
+  for (const name of ['a', 'b', 'c']) {
     const { promise: goesOn, resolve: pause } = Promise.withResolvers<void>();
     driver.play(async (turn) => {
       turn.accept();
@@ -162,16 +162,22 @@ test('a worker whose provider pauses it after its report opens its task no more,
     const worker = await work.assign(name);
     workers.push(worker);
     const report: AssignmentTaskReport = { status: 'blocked', summary: 'No key', evidence: [], reportedAt: Date.now() };
-    if (name === 'a') await work.assignments.tasks.reportTask(work.id, name, worker, report, 'report');
+    if (name !== 'b') await work.assignments.tasks.reportTask(work.id, name, worker, report, `report-${name}`);
+    if (name === 'c') await work.host.units['turns-steer'].sendNext(TEST_PROJECT, worker, 'Do without', {});
     pause();
     await soon(async () => expect((await work.threadOf(worker)).status).toBe('working-paused'));
   }
   const before = driver.prompts.length;
   driver.play((turn) => turn.accept());
+  driver.play((turn) => turn.accept());
   for (const wait of retries.listPending()) await continueScheduledThread(work.host, wait);
-  expect(driver.prompts.slice(before)).toHaveLength(1);
+  expect(driver.prompts.slice(before).map(({ text }) => text)).toEqual([
+    expect.stringContaining('# Assignment task: Task b'),
+    // That was to follow the turn.
+    'Do without',
+  ]);
   const statuses = await Promise.all(workers.map(async (id) => (await work.threadOf(id)).status));
-  expect([...statuses, work.task('a')?.status]).toEqual(['completed', 'executing', 'attention']);
+  expect([...statuses, work.task('a')?.status]).toEqual(['completed', 'executing', 'executing', 'attention']);
   retries.dispose();
   await retries.flush();
 });

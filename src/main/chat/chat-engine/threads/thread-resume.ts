@@ -274,6 +274,8 @@ async function endWait(host: ChatEngine, thread: Thread, sessionId: string): Pro
   host.broadcast({ type: 'session.status', sessionId, status: { state: 'idle' } });
   const rest = await restOptions(host, thread, 'completed');
   tellOfRest(host, await host.threadManager.setStatus(thread.projectId, thread.id, 'completed', rest));
+  // What was to follow the turn has waited with it.
+  await host.units['turns-steer'].settleWaiting(thread);
 }
 
 /** Ends a wait that nothing can follow. */
