@@ -37,10 +37,14 @@ const PRODUCED = new RegExp(
   'gi',
 );
 
+/** Han and kana before the first stroke are a folder, or words that have no space behind them. The disk has only one of both. */
+const readingsOf = (reference: string): string[] =>
+  /^[\p{scx=Han}\p{scx=Kana}]+\//u.test(reference) ? [reference, reference.slice(reference.indexOf('/'))] : [reference];
+
 /** Each picture once, in the order in which it is named. */
 export function imageReferences(text: string, surface: 'prose' | 'tool'): ImageCandidate[] {
   const found = [MARKDOWN_IMAGE, surface === 'prose' ? NAMED : PRODUCED].flatMap((pattern) =>
-    [...text.matchAll(pattern)].flatMap(([, ...groups]) => groups.find(Boolean) ?? []),
+    [...text.matchAll(pattern)].flatMap(([, ...groups]) => readingsOf(groups.find(Boolean) ?? '')),
   );
   const sources = found.map((reference) => reference.trim().replace(/^<|>$/g, '')).filter(isImageSource);
   return [...new Set(sources)].map((source) => ({ source }));
