@@ -136,8 +136,9 @@ export class Turns {
     if (turn.isStopping) return;
     const { retryAt = 0, attempt = 0, ...failure } = issue;
     const isLong = retryAt - Date.now() > LONGEST_WAIT_MS;
-    const isOwn = turn.options !== undefined;
-    if (isOwn && (isLong || attempt > MAX_ATTEMPTS || !issue.retryable)) {
+    // A sub-agent's attempts are its agent's affair, unless one follows the other without a pause.
+    const isOurs = turn.options !== undefined || retryAt === 0;
+    if (isOurs && (isLong || attempt > MAX_ATTEMPTS || !issue.retryable)) {
       turn.givenUp = { ...failure, ...(isLong && { retryAt }) };
       return this.#stop(turn);
     }

@@ -72,17 +72,23 @@ test('a refusal that only a payment cures ends the turn at once', () => {
   ]);
 });
 
-test('answers without a word or an end, as OpenCode makes of web pages, are asked for only a few times', () => {
-  const { events, read, turn } = openTurn();
-  Object.assign(turn ?? {}, { options: { settings: {} } });
-  const answer = (id: string, text?: string) => {
-    if (text) read('message.part.updated', { part: { id: `${id}-text`, messageID: id, type: 'text', text } });
-    read('message.updated', { info: { id, finish: 'unknown', time: { completed: 1 } } });
-  };
-  for (const id of ['1', '2', '3']) answer(id);
-  answer('4', 'I go on');
-  for (const id of ['5', '6', '7']) answer(id);
-  expect(events.map(({ type }) => type)).not.toContain('session.error');
-  answer('8');
-  expect(events.slice(-2)).toMatchObject([{ type: 'session.error', error: PAGE_ANSWERED }, { type: 'session.idle' }]);
-});
+test.each([
+  ['a turn', { settings: {} }],
+  ['a sub-agent', undefined],
+])(
+  'answers without a word or an end, as OpenCode makes of web pages, are asked for only a few times by %s',
+  (_, options) => {
+    const { events, read, turn } = openTurn();
+    Object.assign(turn ?? {}, { options });
+    const answer = (id: string, text?: string) => {
+      if (text) read('message.part.updated', { part: { id: `${id}-text`, messageID: id, type: 'text', text } });
+      read('message.updated', { info: { id, finish: 'unknown', time: { completed: 1 } } });
+    };
+    for (const id of ['1', '2', '3']) answer(id);
+    answer('4', 'I go on');
+    for (const id of ['5', '6', '7']) answer(id);
+    expect(events.map(({ type }) => type)).not.toContain('session.error');
+    answer('8');
+    expect(events.slice(-2)).toMatchObject([{ type: 'session.error', error: PAGE_ANSWERED }, { type: 'session.idle' }]);
+  },
+);
