@@ -1087,13 +1087,13 @@ describe('cards', () => {
     const page = await host.open({ scenario: 'busy' });
     await page.evaluate(() => {
       const { sessionId, requestId, questions } = standIn.world.questions.rotate![0]!;
-      questions.push({ prompt: 'Old key', secretRequest: true, secretId: 'EF', secretEnvironmentVariable: 'KEY_2' });
+      questions.push({ prompt: 'Old key?', secretRequest: true, secretId: 'EF', secretEnvironmentVariable: 'KEY_2' });
       standIn.emit('agent:event', { type: 'question.asked', sessionId, requestId, questions });
     });
     await page.getByRole('button', { name: '6 need you' }).click();
     const card = page.getByRole('complementary', { name: 'Needs you' }).getByRole('region', { name: 'Secret request' });
     await card.getByRole('textbox', { name: 'WEBHOOK_SIGNING_KEY_NEXT' }).fill('whsec_1');
-    await card.getByRole('textbox', { name: 'KEY_2', description: /^Old key\. The agent is told/ }).fill('whsec_0');
+    await card.getByRole('textbox', { name: 'KEY_2', description: /^Old key\? The agent is told/ }).fill('whsec_0');
     await card.getByRole('button', { name: 'Save secrets' }).click();
     const values = [
       { secretId: 'AB12CD34', value: 'whsec_1' },

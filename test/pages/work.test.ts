@@ -158,7 +158,7 @@ describe('files', () => {
     const reading = page.getByRole('button', { name: 'Read it' });
     await reading.click();
     await text.fill(
-      '---\ntitle: About\ntags:\n  - a\n---\n# Begin here\n\n| |\n|-|\n| R&eacute;sum&eacute;<br>&copyright; &lt;br&gt; |',
+      '---\ntitle: About\n\nDue date: May\ntags:\n  - a\n---\n# Begin here\n\n| |\n|-|\n| R&eacute;sum&eacute;<br>&copyright; &lt;br&gt; |',
     );
     const asItReads = page.getByRole('region', { name: 'As it reads' });
     await soon(() => asItReads.getByRole('heading').allInnerTexts()).toEqual(['Begin here']);

@@ -73,7 +73,7 @@ export function SecretCard({ card, thread, focus }: { card: PendingQuestionReque
             <div key={question.secretId ?? index} className="secret">
               <code>{name}</code>
               <p id={`${id}${index}`}>
-                {!isNamed && `${question.prompt.replace(/\.$/, '')}. `}
+                {!isNamed && `${question.prompt.replace(/(?<![.?!])$/, '.')} `}
                 {about} The agent is told the name, not the value. Its commands can read the value.
               </p>
               <span>

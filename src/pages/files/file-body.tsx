@@ -102,7 +102,7 @@ export function FileBody({ file, ...shown }: Props & { file: EditedFile | undefi
 
 /** What many files say about themselves at their top. Markdown would take it for a heading. */
 const factsAsCode = (text: string): string =>
-  text.replace(/^---\n((?:(?:\w[\w-]*:|[ \t#]|- ).*\n)+)---(?=\n|$)/, '```yaml\n$1```');
+  text.replace(/^---\n(?=\S)((?:(?:[\p{L}\d_"'][^:\n]*:(?!\S)|[ \t#]|- ).*\n|\n)+)---(?=\n|$)/u, '```yaml\n$1```');
 
 /** It follows what is typed, without holding it up. */
 function ReadText({ files, path, folder, text }: Pick<Props, 'files' | 'path' | 'folder'> & { text: string }) {
