@@ -69,7 +69,11 @@ test.each([
   let branch = 'main';
   const invoke = async (channel: string) => {
     if (channel === 'git:checkout') branch = left;
-    return channel === 'git:checkout' ? failed : channel === 'git:status' ? { branch, conflicted: [] } : [];
+    return channel === 'git:checkout'
+      ? failed
+      : channel === 'git:status'
+        ? { branch, changes: [], conflicted: [] }
+        : [];
   };
   const workspace = {
     api: { invoke },

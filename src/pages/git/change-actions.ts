@@ -105,6 +105,22 @@ export async function commitStaged({ api, projectId, scope }: Checkout, message:
     throw new Error('Nothing of this is left to commit: somebody has committed or discarded it meanwhile.');
 }
 
+/** The files that were staged with git's conflict markers in them. */
+export const markedIn = ({ changes }: GitStatus): string[] =>
+  changes.flatMap(({ path, hasMarkers }) => (hasMarkers ? [path] : []));
+
+/** Runs the work, which commits what is staged, at once or after a question. */
+export function committingMarkers(checkout: Checkout, work: () => unknown): void {
+  const marked = checkout.snapshot ? markedIn(checkout.snapshot.status) : [];
+  if (marked.length === 0) return void work();
+  checkout.askThen(
+    `Commit ${someOf(marked)} with conflict markers?`,
+    'Both sides of a conflict stand there, with the lines that git put around them. Unstage what is still to be resolved.',
+    'Commit all the same',
+    work,
+  );
+}
+
 /** Commits all that there is by now but for what is left out, on the branch that its reader was told of. */
 export async function commitAll(checkout: Checkout, message: string, seenBranch: string | null): Promise<void> {
   const { api, projectId, scope } = checkout;
@@ -149,9 +165,11 @@ export function unstage(checkout: Checkout, changes: readonly GitFileChange[]): 
   const { api, projectId, scope, snapshot } = checkout;
   const paths = pathsOf(changes);
   const run = () => checkout.act('Unstaging', () => api.invoke('git:unstage', projectId, paths, scope));
-  if (snapshot?.status.conflictState !== 'merge') return void run();
+  // What was staged with its markers becomes a conflict again.
+  const leftOut = pathsOf(changes.filter(({ hasMarkers }) => !hasMarkers));
+  if (snapshot?.status.conflictState !== 'merge' || leftOut.length === 0) return void run();
   checkout.askThen(
-    `Leave ${someOf(paths)} out of the merge?`,
+    `Leave ${someOf(leftOut)} out of the merge?`,
     'The other branch then counts as merged without what it changed there: no later merge brings that, and a push takes it from others, too.',
     'Unstage',
     run,

@@ -8,6 +8,7 @@ import type { Asked } from '../state/questions.ts';
 import type { Workspace } from '../state/workspace.ts';
 import {
   commitStaged,
+  committingMarkers,
   hasMessage,
   isLastPushed,
   stage,
@@ -234,6 +235,19 @@ test('a file leaves a merge only once somebody agrees, for the other branch coun
   expect(unstaged()).toBe(1);
   asked.get()?.run();
   await vi.waitFor(() => expect(unstaged()).toBe(2));
+
+  // Staged as an agent does that stages all, with the conflict still in it.
+  const marked = { ...change, path: 'marked.txt', hasMarkers: true } as const;
+  Object.assign(status, { changes: [change, marked] });
+  await checkout.refresh();
+  asked.set(null);
+  const commit = vi.fn();
+  committingMarkers(checkout, commit);
+  expect([asked.get()?.title, commit.mock.calls.length]).toEqual([expect.stringContaining(' marked.txt '), 0]);
+  asked.set(null);
+  unstage(checkout, [marked]);
+  await vi.waitFor(() => expect(unstaged()).toBe(3));
+  expect(asked.get()).toBe(null);
 });
 
 test('a commit takes what its reader has just staged, and nothing that an agent staged meanwhile or on another branch', async () => {

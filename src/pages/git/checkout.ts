@@ -20,6 +20,7 @@ import { perWorkspace } from '../state/per-workspace.ts';
 import { saysTheSame } from '../state/says-the-same.ts';
 import { Store, useSelected } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
+import { markedIn } from './change-actions.ts';
 import { ConflictWork } from './conflict-work.ts';
 import { failureNotice, isNoRepository } from './git-failures.ts';
 import { openGit } from './git-subject.ts';
@@ -280,7 +281,8 @@ export class Checkout {
       this.#lookedAt = began;
       const snapshot = { status, recent, branches, defaultBranch };
       if (!saysTheSame(snapshot, before)) this.state.set(snapshot);
-      this.conflicts.keepOnly(status.conflicted);
+      // An agent that stages all takes no text from whoever is settling a conflict.
+      this.conflicts.keepOnly([...status.conflicted, ...markedIn(status)]);
       if (this.#isMended?.(snapshot)) this.#notices.dismiss(FAILED);
       // A look that began before may not have seen them yet.
       if (status.conflicted.length === 0 && began > this.#conflictsToldAt) this.#notices.dismiss(CONFLICTS);

@@ -8,7 +8,15 @@ import { count } from '../ui/count.ts';
 import { useStore } from '../state/store.ts';
 import { unsavedWorkOf } from '../state/unsaved.ts';
 import { useUnsaved } from '../ui/use-unsaved.ts';
-import { commitStaged, groupOf, hasMessage, isLastPushed, isLeftOut, stageForCommit } from './change-actions.ts';
+import {
+  commitStaged,
+  committingMarkers,
+  groupOf,
+  hasMessage,
+  isLastPushed,
+  isLeftOut,
+  stageForCommit,
+} from './change-actions.ts';
 import type { GitProps } from './checkout.ts';
 
 const wholeMessage = ({ message, body }: GitCommit): string => `${message}\n\n${body}`.trim();
@@ -87,7 +95,7 @@ export function CommitForm({ checkout, snapshot }: GitProps) {
         'Amend',
         commit,
       );
-    } else void commit();
+    } else committingMarkers(checkout, commit);
   };
   const name = () => {
     if (amends) return 'Amend';

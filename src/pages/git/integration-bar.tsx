@@ -4,7 +4,9 @@ import { FailureWithStep, sentenceOf } from '../state/notices.ts';
 import { useStore } from '../state/store.ts';
 import { count } from '../ui/count.ts';
 import { Decide } from '../ui/patterns/frame.tsx';
+import { someOf } from '../scopes/scope-facts.ts';
 import { leavingBranch, switchTo } from './branch-actions.ts';
+import { committingMarkers, markedIn } from './change-actions.ts';
 import type { Checkout, GitProps } from './checkout.ts';
 
 const TERMINAL_WORK: Readonly<Record<GitTerminalWork, string>> = {
@@ -20,6 +22,8 @@ export function IntegrationBar({ checkout, snapshot: { status }, children }: Git
   const { conflictState, underWay, conflicted, mergeMessage, prResolveSession } = status;
   const isBusy = useStore(checkout.busy) !== null;
   const left = conflicted.length > 0 && `${count(conflicted.length, 'file has', 'files have')} conflicts.`;
+  const marked = markedIn(status);
+  const note = left || (marked.length > 0 && `Staged with conflict markers: ${someOf(marked)}.`);
   const risky = (label: string, text: string, doing: string, work: () => Promise<unknown>) => (
     <button
       type="button"
@@ -42,7 +46,7 @@ export function IntegrationBar({ checkout, snapshot: { status }, children }: Git
     return (
       <Decide
         question={`${mergeMessage?.split('\n')[0]?.replace(/^Merge /, 'Merging ') || 'Merging'}.`}
-        note={left || 'No conflict is left: commit to finish.'}
+        note={note || 'No conflict is left: commit to finish.'}
       >
         {risky('Abort the merge', `The branch is as it was before the merge. ${LOSS}`, 'Aborting', () =>
           api.invoke('git:abortMerge', projectId, scope),
@@ -53,7 +57,7 @@ export function IntegrationBar({ checkout, snapshot: { status }, children }: Git
   }
   if (conflictState === 'rebase') {
     return (
-      <Decide question="Rebasing." note={left || 'No conflict is left.'}>
+      <Decide question="Rebasing." note={note || 'No conflict is left.'}>
         {risky(
           'Abort the rebase',
           'The branch is as it was before the rebase. Whatever you have resolved, changed or committed since it began is lost.',
@@ -74,7 +78,9 @@ export function IntegrationBar({ checkout, snapshot: { status }, children }: Git
             className="primary"
             disabled={isBusy}
             onClick={() =>
-              void checkout.act('Rebasing', () => api.invoke('git:rebaseAction', projectId, 'continue', scope))
+              committingMarkers(checkout, () =>
+                checkout.act('Rebasing', () => api.invoke('git:rebaseAction', projectId, 'continue', scope)),
+              )
             }
           >
             Continue

@@ -14,6 +14,8 @@ export interface GitFileChange {
   deletedBy?: ConflictSide;
   /** Of a submodule that a pull or a switch has left on another commit than the branch names: that is no change of the user's. */
   isLeftBehind?: true;
+  /** Staged as settled, although git's conflict markers still stand in it. */
+  hasMarkers?: true;
 }
 
 export type PullConfiguration = 'merge' | 'rebase' | 'rebase-merges';

@@ -91,9 +91,16 @@ export async function isBuiltOn(git: GitClient, commit: string): Promise<boolean
 }
 
 /** For each unmerged path, the mode and object that each stage of the index holds of it. */
-export async function unmergedStages(git: GitClient): Promise<Map<string, Record<string, string>>> {
+export const unmergedStages = (git: GitClient): Promise<Map<string, Record<string, string>>> =>
+  readStages(git, '--unmerged');
+
+/** The same of files whose conflict was ended by staging them. Git keeps it beyond the commit. */
+export const settledStages = (git: GitClient): Promise<Map<string, Record<string, string>>> =>
+  readStages(git, '--resolve-undo');
+
+async function readStages(git: GitClient, which: string): Promise<Map<string, Record<string, string>>> {
   const stages = new Map<string, Record<string, string>>();
-  const listing = await git.read('ls-files', '--unmerged', '-z');
+  const listing = await git.read('ls-files', which, '-z');
   for (const [, entry = '', stage = '', path = ''] of listing.matchAll(/(\d+ \w+) (\d)\t([^\0]+)\0/g))
     stages.set(path, { ...stages.get(path), [stage]: entry });
   return stages;

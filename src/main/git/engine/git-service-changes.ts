@@ -14,7 +14,7 @@ import { type GitClient, literalPath } from './git-client.ts';
 import { stagedDiff, unstagedDiff } from './git-diffs.ts';
 import { GitRefusal } from './git-failures.ts';
 import { parseNumstat } from './git-ranges.ts';
-import { assertRelativePath, assertTreeIsh, coveredBy, writablePath } from './git-reads.ts';
+import { assertRelativePath, assertTreeIsh, coveredBy, settledStages, writablePath } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';
 import { readStatus } from './git-status.ts';
 import { assertFoldersStay, deletedFiles } from './unversioned-files.ts';
@@ -61,7 +61,16 @@ export class GitServiceChanges {
   }
 
   unstage(projectPath: string, paths: readonly string[]): Promise<GitStatus> {
-    return this.#onPaths(projectPath, paths, (git, checked) => git.runOn(checked, 'reset', '--quiet'));
+    return this.#onPaths(projectPath, paths, async (git, checked) => {
+      const { changes, conflictState, underWay } = await readStatus(git);
+      const isOpen = conflictState !== 'none' || underWay !== undefined;
+      const unsettled = changes.flatMap(({ path, hasMarkers }) =>
+        isOpen && hasMarkers && checked.includes(path) ? [path] : [],
+      );
+      if (unsettled.length > 0) await reopenConflicts(git, unsettled);
+      const others = checked.filter((path) => !unsettled.includes(path));
+      if (others.length > 0) await git.runOn(others, 'reset', '--quiet');
+    });
   }
 
   restoreFiles(
@@ -148,6 +157,17 @@ export class GitServiceChanges {
       if (checked.length > 0) await task(git, checked);
     });
   }
+}
+
+/** The files stay as they are, and are conflicted again. */
+async function reopenConflicts(git: GitClient, paths: readonly string[]): Promise<void> {
+  const settled = await settledStages(git);
+  const input = paths.map((path) => {
+    const entries = Object.entries(settled.get(path) ?? {});
+    const none = entries[0]?.[1].replace(/^\d+/, '0').replaceAll(/\w/g, '0') ?? '';
+    return [`${none}\t${path}\0`, ...entries.map(([stage, entry]) => `${entry} ${stage}\t${path}\0`)].join('');
+  });
+  await git.with({ input: input.join('') }).run('update-index', '-z', '--index-info');
 }
 
 /** Git refuses a whole `add` for one path that is neither in the index nor on disk, as after a staged deletion. */

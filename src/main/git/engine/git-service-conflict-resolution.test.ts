@@ -228,3 +228,23 @@ test('a side of a submodule is that side’s commit, not the one that is checked
   expect((await git.acceptConflictSide(repo.path, 'incoming')).conflicted).toEqual([]);
   expect(repo.git('rev-parse', ':inner')).toBe(theirs);
 });
+
+test('a file that was staged with its markers says so, and taken back it is conflicted again', async () => {
+  using place = repositories();
+  const { repo } = place;
+  diverge(repo, { 'a b': ['1\n', '2\n', '3\n'], settled: ['1\n', '2\n', '3\n'], other: ['1\n', '1\n', '3\n'] });
+  await git.merge(repo.path, 'side');
+  repo.write({ settled: '23\n' });
+  repo.git('add', '-A');
+  const { changes, conflicted } = await git.getStatus(repo.path);
+  expect([changes.filter(({ hasMarkers }) => hasMarkers), conflicted]).toMatchObject([[{ path: 'a b' }], []]);
+  expect(await git.unstage(repo.path, ['a b', 'other'])).toMatchObject({ conflicted: ['a b'], stagedChanges: 1 });
+  expect(repo.read('a b')).toContain('<<<<<<<');
+  expect(await git.acceptConflictSide(repo.path, 'incoming')).toMatchObject({ conflicted: [] });
+  expect(repo.read('a b')).toBe('3\n');
+  // Git remembers the conflict, which is over.
+  repo.commit('Merged');
+  repo.write({ 'a b': '<<<<<<< as an example\n' });
+  repo.git('add', '-A');
+  expect(await git.unstage(repo.path, ['a b'])).toMatchObject({ conflicted: [], changes: [{ staged: false }] });
+});

@@ -12,9 +12,11 @@ import { pathIsAccessible } from '../../base/stored-files.ts';
 import { GitClient, literalPath } from './git-client.ts';
 import { GitRefusal } from './git-failures.ts';
 import { parseDrift } from './git-parsers.ts';
-import { commitOf, gitDirPath, isAncestor, readPullConfiguration } from './git-reads.ts';
+import { commitOf, gitDirPath, isAncestor, readPullConfiguration, settledStages } from './git-reads.ts';
 import { readPrResolveSession } from './pr-resolve-session.ts';
 
+/** One command looks into so many files. */
+const MOST_LOOKED_INTO = 100;
 const UNMERGED = new Set(['DD', 'AU', 'UD', 'UA', 'DU', 'AA', 'UU']);
 const DELETED_BY: Readonly<Record<string, ConflictSide>> = { DU: 'current', UD: 'incoming' };
 const STATUS_OF_LETTER: Readonly<Record<string, GitChangeStatus>> = {
@@ -33,7 +35,7 @@ export async function readStatus(git: GitClient): Promise<GitStatus> {
   const [head = '', ...entries] = output.split('\0');
   const { branch, upstream, ahead, behind } = parseBranchLine(head);
   const { submodules = [], emptySubmodules = [] } = await readSubmodules(git.directory);
-  const changes = await markLeftBehind(git, parseChanges(entries), submodules);
+  const changes = await markUnsettled(git, await markLeftBehind(git, parseChanges(entries), submodules));
   const count = (isCounted: (change: GitFileChange) => boolean): number =>
     changes.filter((change) => change.status !== 'conflicted' && isCounted(change)).length;
   const conflictState = await detectConflictState(gitDirectory);
@@ -67,6 +69,20 @@ async function readSubmodules(directory: string): Promise<Pick<GitStatus, 'submo
   const paths = [...text.matchAll(/^\s*path\s*=\s*"?(.+?)"?\s*$/gm)].map(([, path = '']) => path);
   const found = await Promise.all(paths.map((path) => pathIsAccessible(join(directory, path, '.git'))));
   return Object.groupBy(paths, (_path, index) => (found[index] ? 'submodules' : 'emptySubmodules'));
+}
+
+/** Whoever stages all ends each conflict, whatever its file holds. */
+async function markUnsettled(git: GitClient, changes: GitFileChange[]): Promise<GitFileChange[]> {
+  const staged = changes.filter((change) => change.staged && !['conflicted', 'deleted'].includes(change.status));
+  if (staged.length === 0) return changes;
+  const settled = await settledStages(git);
+  const paths = staged.flatMap(({ path }) => (settled.has(path) ? [path] : [])).slice(0, MOST_LOOKED_INTO);
+  if (paths.length === 0) return changes;
+  const search = ['grep', '--cached', '-I', '--name-only', '--full-name', '-z', '-E', '-e', '^(<{7}|>{7})( |$)', '--'];
+  // Git fails where it finds nothing.
+  const found = (await git.read(...search, ...paths.map(literalPath)).catch(() => '')).split('\0');
+  for (const change of staged) if (found.includes(change.path)) change.hasMarkers = true;
+  return changes;
 }
 
 async function markLeftBehind(
