@@ -68,15 +68,20 @@ export function handedText(step: ShellSegment, next: ShellSegment | undefined): 
 export const substitutedIn = (text: string): string[] =>
   Array.from(text.matchAll(SUBSTITUTED), ([, inner, ticked = '']) => inner ?? ticked);
 
-/** The same with the commands that have filled the variables in it. */
-export const outputsIn = (text: string, held: ReadonlyMap<string, readonly string[]>): string[] => [
-  ...new Set([
-    ...substitutedIn(text),
-    ...(held.size > 0
-      ? Array.from(text.matchAll(/\$\{?(\w{1,64})/g), ([, name = '']) => held.get(name) ?? []).flat()
-      : []),
-  ]),
-];
+/** Without quotes around it, a pipe in brackets goes on in the next steps. */
+export const pipeWithin = ({ text }: ShellSegment, later: readonly ShellSegment[]): readonly ShellSegment[] =>
+  /\$\([^)]*$/.test(text) ? givenTo(later) : [];
+
+/** The same of a step, with the commands that have filled the variables in it. */
+export function outputsIn(
+  step: ShellSegment,
+  later: readonly ShellSegment[],
+  held: ReadonlyMap<string, readonly string[]>,
+): string[] {
+  const text = [step, ...pipeWithin(step, later)].map((each) => each.text).join(' | ');
+  const variables = held.size > 0 ? Array.from(text.matchAll(/\$\{?(\w{1,64})/g), ([, name = '']) => name) : [];
+  return [...new Set([...substitutedIn(text), ...variables.flatMap((name) => held.get(name) ?? [])])];
+}
 
 /** The steps that get what one before them prints, with all of a loop that reads it. */
 export function givenTo(later: readonly ShellSegment[]): readonly ShellSegment[] {

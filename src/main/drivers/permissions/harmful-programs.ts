@@ -70,7 +70,7 @@ export const LOSES: Rules = {
     '-u|--euid|--user',
     // All of that name, whoever started them. Some signals end nothing.
     '* !-f|--full !-P|--parent !-F|--pidfile !-0|-l|--list|-V|--version|--help !-*HUP|-*USR?|-*=*HUP|-*=*USR?',
-    '** node|electron|chrom*|python*|java|ruby|sh|bash|zsh !-0',
+    '** node|electron|chrom*|python|python?|python?.*|java|ruby|sh|bash|zsh !-0',
   ],
   taskkill: ['** */im *'],
   'stop-process': ['-Name|-name'],

@@ -171,7 +171,7 @@ export function sentFiles(
   // Each line of the file is sent in the loop that ends here.
   if (program === 'done') return isSentInLoop(command) ? input : [];
   // As in `-d "$(cat file)"`.
-  const taken = outputsIn(segment.text, held)
+  const taken = outputsIn(segment, later, held)
     .filter((inner) => !isMeasured(allSegments(inner)))
     .flatMap((inner) => inner.split(/[\s|<;]+/));
   const behind = receiver(later);

@@ -172,7 +172,7 @@ export function* stepsIn(text: string, folder: string, reader: FileReader, by: O
       later,
     };
     const [, name] = SETS_VARIABLE.exec(segment.text) ?? [];
-    if (name !== undefined) held.set(name, outputsIn(segment.text, held));
+    if (name !== undefined) held.set(name, outputsIn(segment, later, held));
     if (words[0] === 'export') exported.push(...words.filter((word) => VARIABLE.test(word)));
     conditions -= segment.tokens.filter((token) => /^(?:fi|esac|\})$/.test(token)).length;
     const given = at === undefined ? undefined : givenText(segment);

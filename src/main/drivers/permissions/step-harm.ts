@@ -23,7 +23,7 @@ import {
   takesData,
   wayOut,
 } from './leaving-data.ts';
-import { commandWordsOf, givenTo, substitutedIn } from './command-words.ts';
+import { commandWordsOf, givenTo, pipeWithin, substitutedIn } from './command-words.ts';
 import { harmIn } from './program-harm.ts';
 import { refusalOf } from './refused-before.ts';
 import { type Copied, enter, type FileReader, type Origin, type Step } from './script-steps.ts';
@@ -133,9 +133,8 @@ function killByName({ words, segment, sources, later }: Step): string[] | undefi
   const piped = segment.tokens.includes('xargs') ? sources : [];
   if (/^(?:docker|podman)$/.test(program)) return [...words, ...piped.slice(0, 1).flatMap(({ tokens }) => tokens)];
   if (program !== 'kill') return undefined;
-  // Without quotes around it, a pipe in brackets goes on in the next steps.
-  const rest = /\$\([^)]*$/.test(segment.text) ? givenTo(later) : [];
-  const steps = [...substitutedIn(segment.text).flatMap(allSegments), ...rest, ...piped].map(commandWordsOf);
+  const within = [...substitutedIn(segment.text).flatMap(allSegments), ...pipeWithin(segment, later)];
+  const steps = [...within, ...piped].map(commandWordsOf);
   const found = steps.find(([name = '']) => /^(?:pgrep|pidof)$/.test(name))?.slice(1);
   const names = steps.some(([name]) => name === 'ps') ? steps.flatMap(namePicked) : [];
   const given = found ?? (names.length > 0 ? ['-f', names.join(' ')] : undefined);
