@@ -187,6 +187,16 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
     expect([root, other].map((pid) => left.includes(pid))).toEqual([false, true]);
   });
 
+  it('knows its own also where the system tells their start by the clock of that time', async () => {
+    const root = startTree();
+    const beganAt = Date.now();
+    const service = testProcesses({ readTable: async () => new ProcessTable([process_(root, 1, 'sh', beganAt)]) });
+    service.claimSession('s1', 'p', 't');
+    service.watchProcess('s1', root, 'sh', folder, true);
+    vi.useFakeTimers({ toFake: ['Date'], now: beganAt - 60_000 });
+    expect(await listedBelow(service).finally(() => vi.useRealTimers())).toEqual([root]);
+  });
+
   it('never takes a newer process with the same number for its own', async () => {
     const root = startTree();
     const service = testProcesses({

@@ -567,8 +567,9 @@ const sinceBoot = (): number => uptime() * 1_000;
 
 const seenNow = (): Pick<Recorded, 'startedAt' | 'seenAfter'> => ({ startedAt: Date.now(), seenAfter: sinceBoot() });
 
-function isSameProcess({ seenAfter }: Recorded, entry: ProcessEntry | undefined): boolean {
-  return entry !== undefined && !isRecycledPid(entry.startedAt, bootedAt() + seenAfter);
+function isSameProcess({ startedAt, seenAfter }: Recorded, entry: ProcessEntry | undefined): boolean {
+  // Once the clock was set, Linux tells the start by the new one, and macOS by the old one.
+  return entry !== undefined && !isRecycledPid(entry.startedAt, Math.max(startedAt, bootedAt() + seenAfter));
 }
 
 function byAge(left: AgentProcess, right: AgentProcess): number {
