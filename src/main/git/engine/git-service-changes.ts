@@ -62,11 +62,8 @@ export class GitServiceChanges {
 
   unstage(projectPath: string, paths: readonly string[]): Promise<GitStatus> {
     return this.#onPaths(projectPath, paths, async (git, checked) => {
-      const { changes, conflictState, underWay } = await readStatus(git);
-      const isOpen = conflictState !== 'none' || underWay !== undefined;
-      const unsettled = changes.flatMap(({ path, hasMarkers }) =>
-        isOpen && hasMarkers && checked.includes(path) ? [path] : [],
-      );
+      const { changes } = await readStatus(git);
+      const unsettled = changes.flatMap(({ path, hasMarkers }) => (hasMarkers && checked.includes(path) ? [path] : []));
       if (unsettled.length > 0) await reopenConflicts(git, unsettled);
       const others = checked.filter((path) => !unsettled.includes(path));
       if (others.length > 0) await git.runOn(others, 'reset', '--quiet');

@@ -247,4 +247,10 @@ test('a file that was staged with its markers says so, and taken back it is conf
   repo.write({ 'a b': '<<<<<<< as an example\n' });
   repo.git('add', '-A');
   expect(await git.unstage(repo.path, ['a b'])).toMatchObject({ conflicted: [], changes: [{ staged: false }] });
+  // One that a stash brings has no merge around it.
+  await git.stash(repo.path);
+  repo.commit('Later', { 'a b': '4\n' });
+  await expect(git.popStash(repo.path)).rejects.toThrow('CONFLICT');
+  repo.git('add', '-A');
+  expect((await git.unstage(repo.path, ['a b'])).conflicted).toEqual(['a b']);
 });

@@ -80,8 +80,18 @@ async function markUnsettled(git: GitClient, changes: GitFileChange[]): Promise<
   if (paths.length === 0) return changes;
   const search = ['grep', '--cached', '-I', '--name-only', '--full-name', '-z', '-E', '-e', '^(<{7}|>{7})( |$)', '--'];
   // Git fails where it finds nothing.
-  const found = (await git.read(...search, ...paths.map(literalPath)).catch(() => '')).split('\0');
-  for (const change of staged) if (found.includes(change.path)) change.hasMarkers = true;
+  const found = (await git.read(...search, ...paths.map(literalPath)).catch(() => '')).split('\0').filter(Boolean);
+  if (found.length === 0) return changes;
+  const tree = await git.ask('ls-tree', '--full-tree', '-z', 'HEAD', '--', ...found);
+  const committed = new Map(
+    Array.from(tree.matchAll(/(\d+) \w+ (\w+)\t([^\0]+)\0/g), ([, mode, hash, path]) => [path, `${mode} ${hash}`]),
+  );
+  for (const change of staged) {
+    const current = committed.get(change.path);
+    // A commit since then has ended the conflict.
+    const isOver = current !== undefined && current !== settled.get(change.path)?.['2'];
+    if (found.includes(change.path) && !isOver) change.hasMarkers = true;
+  }
   return changes;
 }
 
