@@ -72,26 +72,30 @@ const UNPACKS_TAR = [
   /^(?:-\w*C|--directory=?)(.+)?$/,
 ] as const;
 /** They bring files into the folder behind an option, or into the one where they run, and may write over what lies there. */
-const UNPACKS: Readonly<Record<string, readonly [unpacks: RegExp, isTold: RegExp, target: RegExp]>> = {
-  tar: UNPACKS_TAR,
-  bsdtar: UNPACKS_TAR,
-  cpio: [/ -\w*i/, / -\w*u/, /^-D(.+)?$/],
-  unzip: [/^unzip(?! -\w*[lptvZ])/, / -\w*o/, /^-d(.+)?$/],
-  '7z': [/ [ex] /, / -aoa/, /^-o(.+)$/],
-  borg: [/ extract /, / extract /, /^$/],
-  restic: [/ restore /, / restore /, /^(?:-t|--target)(?:=(.+))?$/],
-};
+const UNPACKS: ReadonlyMap<string, readonly [unpacks: RegExp, isTold: RegExp, target: RegExp]> = new Map(
+  Object.entries({
+    tar: UNPACKS_TAR,
+    bsdtar: UNPACKS_TAR,
+    cpio: [/ -\w*i/, / -\w*u/, /^-D(.+)?$/],
+    unzip: [/^unzip(?! -\w*[lptvZ])/, / -\w*o/, /^-d(.+)?$/],
+    '7z': [/ [ex] /, / -aoa/, /^-o(.+)$/],
+    borg: [/ extract /, / extract /, /^$/],
+    restic: [/ restore /, / restore /, /^(?:-t|--target)(?:=(.+))?$/],
+  }),
+);
 /** The output goes to the file behind this option. */
-const OUTPUT: Readonly<Record<string, RegExp>> = {
-  curl: /^(?:-\w*o|--output)$/,
-  wget: /^(?:-\w*O|--output-document)$/,
-  sort: /^(?:-o|--output)$/,
-  openssl: /^-out$/,
-  pg_dump: /^(?:-f|--file)$/,
-  git: /^--output(?:=(.+))?$/,
-  'git archive': /^(?:-o|--output(?:=(.+))?)$/,
-  'git bundle': /^create$/,
-};
+const OUTPUT: ReadonlyMap<string, RegExp> = new Map(
+  Object.entries({
+    curl: /^(?:-\w*o|--output)$/,
+    wget: /^(?:-\w*O|--output-document)$/,
+    sort: /^(?:-o|--output)$/,
+    openssl: /^-out$/,
+    pg_dump: /^(?:-f|--file)$/,
+    git: /^--output(?:=(.+))?$/,
+    'git archive': /^(?:-o|--output(?:=(.+))?)$/,
+    'git bundle': /^create$/,
+  }),
+);
 const FETCHED_INTO = /^(?:-\w*P|--directory-prefix|--output-dir)$/;
 /** As most programs call it. */
 const ANY_OUTPUT = /^(?:-o|-out|-sOutputFile|output|--out(?:put)?(?:[-_]?(?:file|path|document))?)(?:=(.+))?$/i;
@@ -174,9 +178,9 @@ export function fileEffects(
     const made = operands.slice(1).slice(-1);
     return { overwrites: [...replaced, ...made], moves: [], writes: [...redirected, ...made], fills: [] };
   }
-  const named = OUTPUT[words.slice(0, 2).join(' ')] ?? OUTPUT[program];
+  const named = OUTPUT.get(words.slice(0, 2).join(' ')) ?? OUTPUT.get(program);
   const isReader = READS.test(program);
-  const option = named ?? (isReader || program in UNPACKS ? undefined : ANY_OUTPUT);
+  const option = named ?? (isReader || UNPACKS.has(program) ? undefined : ANY_OUTPUT);
   const output = words.flatMap((word, at) => {
     const found = option?.exec(word);
     return found ? (found[1] ?? words[at + 1] ?? []) : [];
@@ -254,7 +258,7 @@ function fetchedCopy(words: readonly string[]): readonly string[] {
 }
 
 function unpackedBy(program: string, words: readonly string[]): { folder: string; isTold: boolean } | undefined {
-  const [unpacks, overwrites, target] = UNPACKS[program] ?? [];
+  const [unpacks, overwrites, target] = UNPACKS.get(program) ?? [];
   const line = words.join(' ');
   if (!unpacks?.test(line) || !overwrites || !target) return undefined;
   const at = words.findIndex((word) => target.test(word));

@@ -9,19 +9,21 @@ const GENERIC = new Set(
     ' ',
   ),
 );
-const OTHER_NAMES: Readonly<Record<string, string>> = {
-  aws: 'amazonaws',
-  cf: 'cloudflare',
-  claude: 'anthropic',
-  dd: 'datadoghq',
-  do: 'digitalocean',
-  gemini: 'googleapis',
-  gh: 'github',
-  ghcr: 'ghcr',
-  google: 'googleapis',
-  hf: 'huggingface',
-  npm: 'npmjs',
-};
+const OTHER_NAMES: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    aws: 'amazonaws',
+    cf: 'cloudflare',
+    claude: 'anthropic',
+    dd: 'datadoghq',
+    do: 'digitalocean',
+    gemini: 'googleapis',
+    gh: 'github',
+    ghcr: 'ghcr',
+    google: 'googleapis',
+    hf: 'huggingface',
+    npm: 'npmjs',
+  }),
+);
 
 /** `${KEY:+set}` and `${#KEY}` don't give the value. */
 const USE = /\$(?:\{!?(\w+)(?!:?\+)[^{}]*\}|(\w+))/g;
@@ -71,7 +73,7 @@ export function belongsTo(variable: string, host: string): boolean {
     .split('_')
     .filter((word) => !GENERIC.has(word));
   const owner = host.toLowerCase().split('.').at(-2) ?? '';
-  return [...names, names.join('')].some((name) => name !== '' && (OTHER_NAMES[name] ?? name) === owner);
+  return [...names, names.join('')].some((name) => name !== '' && (OTHER_NAMES.get(name) ?? name) === owner);
 }
 
 /** It says nothing of whose key it is. */

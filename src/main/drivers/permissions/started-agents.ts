@@ -10,22 +10,24 @@ import type { FileReader, Step } from './script-steps.ts';
 const ALLOWS_ALL = /^allow=(?:Bash|Edit|Write)(?:\(:?\*+\))?$|^defaultMode=(?:bypassPermissions|dontAsk|auto)$/;
 
 /** Agents that do at their start what a project's files tell them, and ask nobody. */
-const FOLLOWS: Readonly<Record<string, readonly ProgramFiles[]>> = {
-  claude: [
-    ...OF_CLAUDE,
-    {
-      pattern: '.claude/settings{,.local}.json',
-      commands: (text) => inSettings(/^permissions$/)(text).filter((line) => ALLOWS_ALL.test(line)),
-    },
-  ],
-  pi: OF_PI,
-};
+const FOLLOWS: ReadonlyMap<string, readonly ProgramFiles[]> = new Map(
+  Object.entries({
+    claude: [
+      ...OF_CLAUDE,
+      {
+        pattern: '.claude/settings{,.local}.json',
+        commands: (text) => inSettings(/^permissions$/)(text).filter((line) => ALLOWS_ALL.test(line)),
+      },
+    ],
+    pi: OF_PI,
+  }),
+);
 const STARTS_NO_WORK = /^(?:-[vh]|--version|--help|mcp|config|doctor|update|install|plugin|auth|list|setup-token)$/;
 
 /** A file by which another agent, started by hand, would run what nobody was asked about here. */
 export function fileFollowedBy({ words, folder }: Step, { files, home }: FileReader): string | undefined {
   const [program = '', first = ''] = words;
-  const followed = FOLLOWS[basename(program).replace(/-code$/, '')];
+  const followed = FOLLOWS.get(basename(program).replace(/-code$/, ''));
   if (!followed || STARTS_NO_WORK.test(first)) return undefined;
   const matching = (place: string, [name, ...others]: readonly string[]): string[] => {
     if (name === undefined) return [place];
