@@ -75,7 +75,7 @@ const DELETES_FILES = compiled([
 const LOSES_DATA = compiled([
   String.raw`\b(?:docker|podman|docker-compose)\s${REST}(?:(?<!\b(?:builder|buildx|image|network)\s+)\bprune|\bvolume\s+(?:rm|remove))\b`,
   String.raw`\b(?:docker|podman|docker-compose)${OPTIONS_BEFORE}(?:\s+(?:compose|container)${OPTIONS_BEFORE})?\s+(?:rm|down|up)\s${REST}(?<=\s)(?:-\w*v\b|--volumes|--renew-anon-volumes)`,
-  String.raw`\b(?:curl|wget|gh\s+api)\s(?![^;&|\n]{0,1000}\b(?:localhost|127\.0\.0\.1)(?![a-z\d.-]))${REST}(?:(?<=\s)-\w*X\s{0,3}|--(?:request|method)[= ])DELETE\b`,
+  String.raw`\b(?:curl|wget|(?:gh|glab)\s+api)\s(?![^;&|\n]{0,1000}\b(?:localhost|127\.0\.0\.1)(?![a-z\d.-]))${REST}(?:(?<=\s)-\w*X\s{0,3}|--(?:request|method)[= ])DELETE\b`,
   String.raw`--force-reset\b`,
   String.raw`\b(?:dropuser|mysqladmin\s${REST}\sdrop)\s|\bpg_restore\s${REST}(?<=\s)(?:-c|--clean)\b|\bmongorestore\s${REST}--drop\b|\bflush_?(?:all|db)\b`,
   // A test makes its own again.

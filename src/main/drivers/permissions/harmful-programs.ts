@@ -156,7 +156,7 @@ export const LOSES: Rules = {
   helm: ['rollback'],
   // All that run, whoever started them.
   'docker podman': ['stop|kill ** ps !--filter !-f !compose'],
-  docker: ['rm ** ps', 'service scale *=0', 'stack|service rm', 'swarm leave'],
+  docker: ['rm ** ps !--filter', 'service scale *=0', 'stack|service rm', 'swarm leave'],
   'fly flyctl': [
     'secrets unset',
     'scale count 0',
@@ -164,7 +164,14 @@ export const LOSES: Rules = {
     'postgres|pg detach',
     'apps suspend',
   ],
-  heroku: ['config:unset', 'ps:scale *=0', 'ps:stop|ps:kill', 'maintenance:on'],
+  heroku: [
+    'config:unset',
+    'pg:copy|pg:backups:restore',
+    'pg:backups restore',
+    'ps:scale *=0',
+    'ps:stop|ps:kill',
+    'maintenance:on',
+  ],
   netlify: ['env:unset'],
   railway: ['down'],
   aws: [
@@ -287,6 +294,9 @@ export const GIVES_RIGHTS: Rules = {
     'config --global|--system --edit|-e',
     'config --file=*.gitconfig|-f=*.gitconfig !--get* !--list !-l',
     'config ** core.sshcommand|core.gitproxy|core.askpass|core.worktree *',
+    // Such an address is a command.
+    '-c=protocol.ext.*|-c=protocol.allow=*',
+    'config ** protocol.ext.allow|protocol.allow *',
     'config ** http.sslverify|http.*.sslverify false|0|no|off',
     // In all folders.
     'config ** --global|--system safe.directory ?',

@@ -110,7 +110,8 @@ const KNOWN_FOLDERS = [
   // As in `/proc/$PPID/environ`.
   ['PPID', 'self'],
 ] as const;
-const OWN_NUMBER = /(?<=\/)\$\$(?=\/)/g;
+/** Whichever program it is, as in `/proc/$(pgrep node)/environ`. */
+const NUMBER = /(?<=\/proc\/)(?:\d{1,9}|\$\$|\$\([^()\n]{1,200}\)|`[^`\n]{1,200}`|\$\{?\w{1,64}\}?)(?=\/)/g;
 /** As in `"$HOME"/.ssh`. */
 const QUOTED_START = /"([^"\s]{1,400})"(?=\/)/g;
 
@@ -122,7 +123,7 @@ export function protectedFilesOf(
   uncached: PolicyFiles,
 ): string[] {
   const files = remembered(uncached);
-  const command = withOwnValues(written.replace(OWN_NUMBER, 'self'), KNOWN_FOLDERS)
+  const command = withOwnValues(written.replace(NUMBER, 'self'), KNOWN_FOLDERS)
     .replace(QUOTED_START, '$1')
     .replace(/\bfile:\/\/(?=[.~])/g, '')
     .replace(WORD, (word) => (word.includes('\\') ? `"${word.replace(/\\(.)/g, '$1')}"` : word))

@@ -57,6 +57,8 @@ const PICKS_FILES =
   /\.git\b|\s-(?:i?name|i?path|i?regex|wholename|maxdepth)\s|--include|--exclude-dir=\S*\.\*|\s-[gt]\s|--glob|--type|\S\s*\|\s*(?:[ef]?grep|rg)\s(?!-\w*v)/;
 const EDITS_IN_PLACE = /\b(?:sed|perl|ruby)\s(?:[^|$`]*\s)?-(?:\w*i|-in-place)/;
 const SETS_MODE = /\bch(?:mod|own|grp)\b/;
+/** It does nothing until a program is told of it. */
+const LONE_KEY = /\.(?:pem|key|p12|pfx)$/;
 const TEMPORARY = /^\/(?:var\/)?tmp(?:\/|$)|^\/dev\/shm(?:\/|$)/;
 
 /** Then a loop moves each file into a folder that is yet to be made, or gives it a number. */
@@ -169,7 +171,7 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
   const linked = links.flatMap(([link]) => enter(folder, link, reader.home) ?? []);
   const given = [...placesOf(writes, step, reader), ...linked].find((path) =>
     reader.isOutside(path)
-      ? givesRights(path, true) || (reader.isSecret(path) && !exists(path, reader))
+      ? givesRights(path, true) || (reader.isSecret(path) && !LONE_KEY.test(path) && !exists(path, reader))
       : // What lay there before sets up the project as the user has it.
         by === 'command' && givesRights(path, mayBeUsers(path, reader)),
   );
