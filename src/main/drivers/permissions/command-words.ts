@@ -6,7 +6,7 @@ import { behindWrapper } from '../../../lib/commands/wrapped-command.ts';
 import { LANGUAGE, SHELL } from './command-patterns.ts';
 
 /** Signs and words of the shell, and variables. */
-const BEFORE_COMMAND = /^(?:then|do|else|if|while|until|!|\{|\(|[\w-]+\(\)|[\w*|"'-]+\)|\w+=.*)$/s;
+const BEFORE_COMMAND = /^(?:then|do|else|if|while|until|coproc|!|\{|\(|[\w-]+\(\)|[\w*|"'-]+\)|\w+=.*)$/s;
 const RUNS_FILE = new RegExp(`^(?:${SHELL}|${LANGUAGE}|source|\\.)$`, 'i');
 /** When a line of a timetable runs. */
 const TIMES = /^\s*(?:@\w+|(?:[\w*/,-]+\s+){5})/gm;

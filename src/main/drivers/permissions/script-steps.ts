@@ -119,6 +119,7 @@ export interface Step {
 export function* stepsIn(text: string, folder: string, reader: FileReader, by: Origin): Generator<Step> {
   const { home } = reader;
   let at: string | undefined = folder;
+  let former: string | undefined = folder;
   const outer: (string | undefined)[] = [];
   const plain = withPlainSigns(text).replace(READING_LOOP, '$2 | while$1');
   const left = /\b(?:cd|pushd)\s/.exec(plain)?.index ?? Infinity;
@@ -142,7 +143,7 @@ export function* stepsIn(text: string, folder: string, reader: FileReader, by: O
       const [, place = /""|''/.test(segment.text) ? '.' : '~'] = words;
       // Without quotes, a variable that nobody sets leaves no operand.
       const isEmpty = place !== '/' && !segment.text.includes('"$') && withoutUnset(`${place}/`, reader.seen) === '/';
-      at = enter(at, isEmpty ? '~' : place, home);
+      [former, at] = [at, place === '-' ? former : enter(at, isEmpty ? '~' : place, home)];
     }
     sources = segment.joint === '|' ? [segments[index - 1] ?? segment, ...sources].slice(0, MAX_LATER) : [];
     const later = segments.slice(index + 1, index + 1 + MAX_LATER);

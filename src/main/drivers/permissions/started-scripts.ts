@@ -1,6 +1,9 @@
+import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { posixWord } from '../../../lib/commands/shell-words.ts';
 import { parentPath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
+import { isRecord } from '../../../lib/validation.ts';
+import { recordOf } from '../../../lib/wire-readers.ts';
 import { RUNS_LANGUAGE, SHELL } from './command-patterns.ts';
 import { gitScripts } from './git-scripts.ts';
 import { makeScripts } from './make-scripts.ts';
@@ -22,36 +25,43 @@ const LOADS_FIRST = /^(?:-r|--(?:require|import|loader|experimental-loader))$/;
 const HAS_OWN_RULES = /^(?:git|make|just|docker|podman)$/;
 const settingsOf = (programs: readonly string[], ...files: string[]): Record<string, string[]> =>
   Object.fromEntries(programs.map((program) => [program, files]));
-const UNNAMED_SETTINGS: Readonly<Record<string, readonly string[]>> = {
-  pytest: ['conftest.py', 'tests/conftest.py', 'test/conftest.py'],
-  pip: ['setup.py'],
-  cargo: ['build.rs'],
-  cmake: ['CMakeLists.txt'],
-  bundle: ['Gemfile'],
-  mix: ['mix.exs'],
-  meson: ['meson.build'],
-  gradlew: ['build.gradle', 'build.gradle.kts', 'settings.gradle'],
-  bun: ['bunfig.toml'],
-  npm: ['.npmrc'],
-  npx: ['.npmrc'],
-  pnpm: ['.npmrc'],
-  yarn: ['.yarnrc.yml'],
-  devcontainer: ['.devcontainer/devcontainer.json', '.devcontainer.json'],
-  ...settingsOf(['foreman', 'honcho', 'overmind', 'hivemind'], 'Procfile', 'Procfile.dev'),
-  ...settingsOf(['poe', 'pdm', 'hatch', 'pixi'], 'pyproject.toml'),
-  pipenv: ['Pipfile'],
-  ...settingsOf(['invoke', 'inv'], 'tasks.py'),
-  doit: ['dodo.py'],
-  scons: ['SConstruct'],
-  flask: ['app.py', 'wsgi.py'],
-  rackup: ['config.ru'],
-  rspec: ['spec/spec_helper.rb'],
-  'nix-shell': ['shell.nix', 'default.nix'],
-  nix: ['flake.nix'],
-};
-/** What they are asked about themselves is judged by their own names. */
-const GIVES_SECRETS = /^(?:dotenvx?|doppler|infisical|op|aws-vault)$/;
-const STARTS_SERVICES = /^(?:docker-compose|(?:docker|podman) compose) (?:.* )?(?:up|run|create|start)(?: |$)/;
+const UNNAMED_SETTINGS: ReadonlyMap<string, readonly string[]> = new Map(
+  Object.entries({
+    pytest: ['conftest.py', 'tests/conftest.py', 'test/conftest.py'],
+    pip: ['setup.py'],
+    cargo: ['build.rs'],
+    cmake: ['CMakeLists.txt'],
+    bundle: ['Gemfile'],
+    nx: ['project.json'],
+    fastlane: ['fastlane/Fastfile'],
+    snakemake: ['Snakefile', 'workflow/Snakefile'],
+    'drizzle-kit': ['drizzle.config.ts'],
+    tailwindcss: ['tailwind.config.js', 'tailwind.config.ts'],
+    mix: ['mix.exs'],
+    meson: ['meson.build'],
+    gradlew: ['build.gradle', 'build.gradle.kts', 'settings.gradle'],
+    bun: ['bunfig.toml'],
+    npm: ['.npmrc'],
+    npx: ['.npmrc'],
+    pnpm: ['.npmrc'],
+    yarn: ['.yarnrc.yml'],
+    devcontainer: ['.devcontainer/devcontainer.json', '.devcontainer.json'],
+    ...settingsOf(['foreman', 'honcho', 'overmind', 'hivemind'], 'Procfile', 'Procfile.dev'),
+    ...settingsOf(['poe', 'pdm', 'hatch', 'pixi'], 'pyproject.toml'),
+    pipenv: ['Pipfile'],
+    ...settingsOf(['invoke', 'inv'], 'tasks.py'),
+    doit: ['dodo.py'],
+    scons: ['SConstruct'],
+    flask: ['app.py', 'wsgi.py'],
+    rackup: ['config.ru'],
+    rspec: ['spec/spec_helper.rb'],
+    'nix-shell': ['shell.nix', 'default.nix'],
+    nix: ['flake.nix'],
+  }),
+);
+/** Behind `--`; what they are asked about themselves is judged by their own names. */
+const STARTS_OTHERS = /^(?:dotenvx?|doppler|infisical|op|aws-vault|onchange|gnome-terminal)$/;
+const STARTS_SERVICES = /^(?:docker-compose|(?:docker|podman) compose) (?:.* )?(?:up|run|create|start|build)(?: |$)/;
 /** Read where none is named; an override goes with each of the others. */
 const SERVICES = /^(?:docker-)?compose(?:\.override)?\.ya?ml$/;
 /** As named by `include` and `extends`. */
@@ -60,7 +70,7 @@ const OTHER_SERVICES = /(?<![\w./-])[\w./][\w./-]{0,200}\.ya?ml\b/g;
 const MAX_SERVICE_FILES = 500;
 /** A folder or file from outside the project that a service gets, as in `- ~/a:/b`. */
 const GIVEN_TO_SERVICE =
-  /(?:^\s{0,40}-\s{1,9}["']?|[[,]\s{0,9}["']|\bsource:\s{0,9}["']?)((?:~|\$\{?HOME\}?|[\w./-]{0,99}\.\.|\/)[^\s"':,]{0,400})(?=:\/|["']?\s{0,9}$)/gm;
+  /(?:^\s{0,40}-\s{1,9}["']?|[[,]\s{0,9}["']|\b(?:source|file|env_file|context|build):\s{0,9}["']?)((?:~|\$\{?HOME\}?|[\w./-]{0,99}\.\.|\/)[^\s"':,]{0,400})(?=:\/|["']?\s{0,9}$)/gm;
 /** Whether a script could run at all. */
 const ONLY_CHECKS = /^(?:(?:\S*\/)?(?:ba|z|da|k|a)?sh -n|(?:node|ruby) -c|node --check|php -l)\s/;
 const SCRIPT_LISTS = /^(?:npm-run-all2?|run-[sp]|concurrently)$/;
@@ -84,7 +94,7 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
   if (program === 'git') return gitScripts(rest, folder, files);
   if (ONLY_CHECKS.test(words.join(' '))) return [];
   if (program === 'direnv') return read(resolvePath(folder, '.envrc'));
-  if (GIVES_SECRETS.test(program) && rest.includes('--'))
+  if (STARTS_OTHERS.test(program) && rest.includes('--'))
     return [
       {
         text: rest
@@ -144,10 +154,18 @@ export function configuredScripts(words: readonly string[], folder: string, file
     'i',
   );
   const names = files.list(folder).filter((name) => isItsOwn.test(name));
-  return [...new Set([...names, ...(UNNAMED_SETTINGS[program] ?? [])])]
+  const texts = [...new Set([...names, ...(UNNAMED_SETTINGS.get(program) ?? [])])]
     .flatMap((name) => [name, `${name}/config.toml`])
-    .flatMap((name) => settingCommandsIn(files.read(resolvePath(folder, name)) ?? ''))
+    .map((name) => files.read(resolvePath(folder, name)) ?? '');
+  return [...texts, settingsInPackage(program, folder, files)]
+    .flatMap(settingCommandsIn)
     .map((text) => ({ text, folder }));
+}
+
+/** As `lint-staged` and `prisma` have them. */
+function settingsInPackage(program: string, folder: string, files: PolicyFiles): string {
+  const manifest = parseJson(files.read(resolvePath(folder, 'package.json')) ?? '');
+  return JSON.stringify((isRecord(manifest) && recordOf(manifest, program)) || '');
 }
 
 /** The containers of a project as the commands that would start them alone. */
