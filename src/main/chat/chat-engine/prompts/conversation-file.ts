@@ -38,13 +38,26 @@ const shownOf = (threadId: string, messages: readonly AgentMessage[]): AgentMess
     parts: message.parts.map((part) => (part.type === 'text' ? { ...part, text: withoutApiAccess(part.text) } : part)),
   }));
 
+/** Nothing while no agent has been sent to one. */
+export const writtenConversationFile = async (
+  { storage }: Pick<ChatEngine, 'storage'>,
+  thread: Pick<Thread, 'projectId' | 'id'>,
+): Promise<string | undefined> =>
+  (await storage.rawSize(pathOf(thread))) === null ? undefined : conversationFile(storage, thread);
+
+/** The agent of a copy may have been sent to the file of the source, which goes with that. */
+export async function copyConversationFile(host: ChatEngine, source: Thread, copy: Thread): Promise<void> {
+  if (await writtenConversationFile(host, source))
+    await writeConversationFile(host, copy, await host.threadManager.loadMessageRecords(copy.projectId, copy.id));
+}
+
 /** What the user deletes is not read there any more. */
 export async function shortenConversationFile(
   host: ChatEngine,
   thread: Pick<Thread, 'projectId' | 'id'>,
   kept: readonly AgentMessage[],
 ): Promise<void> {
-  if ((await host.storage.rawSize(pathOf(thread))) === null) return;
+  if (!(await writtenConversationFile(host, thread))) return;
   await host.storage.removeRaw(pathOf(thread));
   await writeConversationFile(host, thread, kept);
 }

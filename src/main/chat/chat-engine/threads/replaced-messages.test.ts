@@ -7,6 +7,7 @@ import { messageId } from '../../../../lib/ids.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import { APP_CLOSED_QUESTION_MESSAGE } from '../../../../lib/types/checkpoint.ts';
 import { needOf } from '../../../../lib/workspace/thread-needs.ts';
+import { writeConversationFile } from '../prompts/conversation-file.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
@@ -477,7 +478,7 @@ test('a copy that was made in the middle of a turn knows that it goes on elsewhe
   expect(await copy()).toEqual([expect.not.stringContaining('knows all'), true]);
 });
 
-test('the agent of a copy hears where the attached files lie once the source is deleted', async () => {
+test('the agent of a copy hears where the attached files and the rest of a long conversation lie once the source is deleted', async () => {
   const driver = Object.assign(new ScriptedDriver(), { copySession: async () => 'knows all' });
   await using running = await testEngine([driver]);
   const { engine } = running;
@@ -491,11 +492,17 @@ test('the agent of a copy hears where the attached files lie once the source is 
   ];
   await engine.sendPrompt(TEST_PROJECT, 'thread', {}, 'These are the orders', { attachments });
   await expect.poll(() => engine.threadManager.findThread('thread')?.status).toBe('completed');
+  const source = { projectId: TEST_PROJECT, id: 'thread' };
+  await writeConversationFile(engine, source, await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread'));
   const { id } = await engine.threadManager.forkThread(TEST_PROJECT, 'thread', 'Copy');
+  await ensureSession(engine, TEST_PROJECT, id);
   await engine.threadManager.deleteThread(TEST_PROJECT, 'thread');
   await engine.sendPrompt(TEST_PROJECT, id, {}, 'Read them');
   await expect.poll(() => driver.prompts.length).toBe(2);
-  const [, folder = ''] = /copied lie below (.*) now/.exec(JSON.stringify(driver.prompts[1])) ?? [];
+  const [, file = ''] = /copied is in the file (.*?) now/.exec(JSON.stringify(driver.prompts[1])) ?? [];
+  expect(file).toContain(id);
+  expect(readFileSync(file, 'utf8')).toContain('These are the orders');
+  const [, folder = ''] = /copied lie below (.*?) now/.exec(JSON.stringify(driver.prompts[1])) ?? [];
   expect(folder).toContain(id);
   expect(readFileSync(join(folder, '1/orders.tgz'), 'utf8')).toBe('all orders');
 });

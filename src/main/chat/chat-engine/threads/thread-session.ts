@@ -10,6 +10,7 @@ import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
 import { registerSession } from '../sessions/session-registry.ts';
+import { copyConversationFile } from '../prompts/conversation-file.ts';
 import { probeNativeHistory } from '../prompts/history-recap-builder.ts';
 
 /** What a thread's next turn runs with. */
@@ -105,6 +106,7 @@ export async function copySessionToFork(
     const { projectId, id } = fork;
     const { driver, projectPath } = await host.units.turns.resolve(projectId, driverId, id, accountId);
     if (!driver.copySession || (await driver.holdsSession?.(projectPath, sessionId)) === false) return;
+    await copyConversationFile(host, source, fork);
     const messages = await host.threadManager.loadMessageRecords(source.projectId, source.id);
     const copyId = await driver.copySession(projectPath, sessionId, copied, messages);
     if (!copyId) return;

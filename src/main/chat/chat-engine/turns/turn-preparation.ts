@@ -29,6 +29,7 @@ import { closeUnusedCheckpoint } from '../changes/checkpoint-finish.ts';
 import { resolveProjectPath } from '../changes/turn-paths.ts';
 import { askAboutEmptyFolder } from '../cards/empty-folder-card.ts';
 import { askForProjectPrograms } from '../cards/project-programs-card.ts';
+import { writtenConversationFile } from '../prompts/conversation-file.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
 import { endRequest } from '../sessions/session-end.ts';
 import type { RunScopeGate } from './run-scope-gate.ts';
@@ -457,7 +458,8 @@ async function placeInstruction(
 }
 
 /** An agent that has its session from the source of a copy knows the files where they lay there, until the source is deleted. */
-async function copiedFilesInstruction({ database, threadManager }: ChatEngine, thread: Thread): Promise<string> {
+async function copiedFilesInstruction(host: ChatEngine, thread: Thread): Promise<string> {
+  const { database, threadManager } = host;
   const origin = await threadManager.readForkOrigin(thread.projectId, thread.id);
   if (!origin) return '';
   const files = database.all<{ url: string }>(
@@ -468,9 +470,14 @@ async function copiedFilesInstruction({ database, threadManager }: ChatEngine, t
   );
   const paths = files.flatMap(({ url }) => pathOfFileUrl(url) ?? []).filter((path) => path.includes(thread.id));
   const folders = new Set(paths.map((path) => dirname(dirname(path))));
-  return folders.size > 0
-    ? `Files that were attached before this conversation was copied lie below ${[...folders].join(' and ')} now.`
-    : '';
+  const file = await writtenConversationFile(host, thread);
+  return [
+    folders.size > 0 &&
+      `Files that were attached before this conversation was copied lie below ${[...folders].join(' and ')} now.`,
+    file && `What was said before this conversation was copied is in the file ${file} now.`,
+  ]
+    .filter(Boolean)
+    .join(' ');
 }
 
 async function documentsInstruction({ database, units }: ChatEngine, thread: Thread): Promise<string> {
