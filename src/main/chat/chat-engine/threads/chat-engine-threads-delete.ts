@@ -193,6 +193,12 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     await shortenConversationFile(this.host, { projectId, id }, kept);
     await this.#notes.remove({ kind: 'session', id });
     const { checkpointManager } = this.host;
+    // Where only those are gone that joined a turn last, its changes stand below the ones before them.
+    const asks = gone.filter(isAsk);
+    const [first] = asks;
+    const before = first && messages.slice(0, messages.indexOf(first)).findLast(isAsk);
+    const askIds = asks.map((message) => message.id);
+    if (before) await checkpointManager.passChanges(id, before.id, askIds, first.createdAt);
     const leavesChanges = async () =>
       (await checkpointManager.list(projectId, id)).some(
         ({ sourceMessageId = '', changes }) => ids.includes(sourceMessageId) && changes.length > 0,
@@ -200,10 +206,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     if (gone.some(tellsOfUndone) || (await leavesChanges())) await checkpointManager.tellUndoneAgain(projectId, id);
   }
 
-  /**
-   * The turns stay, so that their changes can be undone, but not under the words that went. Where only those are gone that
-   * joined a turn last, its changes stand below the ones before them.
-   */
+  /** The turns stay, so that their changes can be undone, but not under the words that went. */
   async #leaveTurns(
     { projectId, id: threadId }: Thread,
     messages: readonly AgentMessage[],
@@ -211,16 +214,10 @@ export class ChatEngineThreadsDelete extends EngineUnit {
   ): Promise<void> {
     const { checkpointManager } = this.host;
     const gone = without(messages, kept).filter(isAsk);
-    const [first] = gone;
-    if (!first) return;
+    if (gone.length === 0) return;
     const staying = new Set(kept.filter(isAsk).map(turnNameOf));
     const names = [...new Set(gone.map(turnNameOf)).difference(staying)];
     if (names.length > 0) await checkpointManager.forgetNames(threadId, names);
-    const before = messages.slice(0, messages.indexOf(first)).findLast(isAsk);
-    if (before) {
-      const ids = gone.map(({ id }) => id);
-      await checkpointManager.passChanges(threadId, before.id, ids, first.createdAt);
-    }
     this.host.broadcast({ type: 'checkpoint.updated', sessionId: '', projectId, threadId, checkpointId: '' });
   }
 

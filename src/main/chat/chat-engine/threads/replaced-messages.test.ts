@@ -243,6 +243,8 @@ test('with a message goes what its turn was called by, and what an agent had lea
     expect(again.mock.calls).toHaveLength(index + 1);
   }
   expect(passChanges.mock.calls).toEqual([['thread', 'second', ['third'], expect.any(Number)]]);
+  // Or what was changed for words that stay would be told as changed for words that went.
+  expect(passChanges.mock.invocationCallOrder[0]).toBeLessThan(again.mock.invocationCallOrder[0] ?? 0);
   expect(forgetNames).toHaveBeenCalledWith('thread', ['Go on.']);
   // So is what was changed for it, which stays.
   await engine.sendPrompt(...ids, settings, 'Write it.', { userMessageId: 'fourth' });
