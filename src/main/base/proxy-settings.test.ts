@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
 import { explainConnection } from '../../lib/connection-failure.ts';
-import { namingProxy } from './proxy-settings.ts';
+import { namingProxy, trustingSystem } from './proxy-settings.ts';
 
 /** The proxy is the whole process's. */
 const PROGRAM = `
@@ -51,4 +51,14 @@ test('the proxy of a network that somebody has left is told from the address tha
     /^The proxy proxy\.example:8080 speaks no https\. .* begin with http:/,
   );
   expect(explain('connect ECONNREFUSED 127.0.0.1:31280')).toMatch(/^Nobody answers at 127\.0\.0\.1:31280/);
+});
+
+test('a program begins although its user has told Node.js whom to trust', () => {
+  const told = { NODE_OPTIONS: '--use-openssl-ca' };
+  const begin = (environment: Record<string, string>, ...args: string[]) =>
+    execFileSync(process.execPath, [...args, '-p', 'process.env.NODE_USE_SYSTEM_CA'], {
+      env: trustingSystem(environment, args),
+      encoding: 'utf8',
+    });
+  expect([begin({}), begin(told), begin({}, '--use-openssl-ca')]).toEqual(['1\n', 'undefined\n', 'undefined\n']);
 });

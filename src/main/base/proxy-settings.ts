@@ -39,6 +39,18 @@ export function followProxySettings(environment: Environment = process.env): voi
   }
 }
 
+/**
+ * The environment of a program that may be a package manager, or come by one: without such an authority, it would install
+ * nothing. Node.js ends when it is told of two places to look in.
+ */
+export function trustingSystem(
+  environment: Readonly<Record<string, string>>,
+  args: readonly string[] = [],
+): Record<string, string> {
+  const isToldOther = [environment['NODE_OPTIONS'], ...args].some((words) => words?.includes('--use-openssl-ca'));
+  return { ...(!isToldOther && { NODE_USE_SYSTEM_CA: '1' }), ...environment };
+}
+
 /** A failed request names who did not answer. Where that is the proxy, the person never asked for its address. */
 export function namingProxy(failure: string, environment: Environment = process.env): string {
   const [, silent] =

@@ -156,7 +156,7 @@ it('runs the commands that the app prepares, and no others', async () => {
     'pty:createCommand',
     'c',
     '/bin/sh',
-    ['-c', 'printf "Password: "; read -r word; echo "got $word $CODEX_HOME $LD_PRELOAD."; exit 4'],
+    ['-c', 'printf "Password: "; read -r word; echo "got $word $CODEX_HOME $LD_PRELOAD. $NODE_USE_SYSTEM_CA"; exit 4'],
     ...SIZE,
     undefined,
     { CODEX_HOME: '/codex', LD_PRELOAD: '/evil.so' },
@@ -165,7 +165,7 @@ it('runs the commands that the app prepares, and no others', async () => {
   expect(await service.runningCommands()).toMatchObject([{ id: 'c', argv: ['/bin/sh', '-c', expect.any(String)] }]);
   write('c', 'secret\r');
   await shows(() => exits['c'], 4);
-  expect(output['c']).toContain('got secret /codex .');
+  expect(output['c']).toContain('got secret /codex . 1');
   await ask('pty:createCommand', 'd', 'printf', ['hello'], ...SIZE);
   await shows(() => exits['d'], 0);
   await expect(ask('pty:createCommand', 'e', '/usr/bin/env', [], ...SIZE)).rejects.toThrow(

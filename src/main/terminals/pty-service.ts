@@ -10,6 +10,7 @@ import type { RunningTerminalCommand, TerminalEvent, TerminalLaunch, TerminalSta
 import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import type { PageContents } from '../../shell/index.ts';
 import { type ProcessTable, readProcessTable } from '../base/process-table.ts';
+import { trustingSystem } from '../base/proxy-settings.ts';
 import { findWindowsGitRuntime } from '../base/windows-git.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
@@ -345,7 +346,7 @@ export class PtyService {
     const reused = await this.#reuse(id, undefined, ensureActive);
     if (reused) return reused;
     const cwd = homedir();
-    const env = { ...(await terminalEnvironment()), ...commandEnvironment(environment) };
+    const env = trustingSystem({ ...(await terminalEnvironment()), ...commandEnvironment(environment) });
     ensureActive();
     const process = this.#spawn(command, args, { ...size, cwd, env });
     this.#options.trackProcess(undefined, '', '', process.pid, [command, ...args].join(' '), cwd);

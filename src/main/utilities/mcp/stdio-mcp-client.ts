@@ -9,6 +9,7 @@ import { cutText, lastText } from '../../../lib/text-bounds.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
 import { stopChild } from '../../base/process-group-stop.ts';
+import { trustingSystem } from '../../base/proxy-settings.ts';
 import { answerServerRequest, BaseMcpClient, MCP_TIMEOUT_MS, type McpClientOwner } from './mcp-client.ts';
 import { mcpWorkingFolder, serverInvocation } from './server-launch.ts';
 
@@ -62,7 +63,7 @@ export class StdioMcpClient extends BaseMcpClient {
     signal?: AbortSignal,
   ): Promise<StdioMcpClient> {
     const [inherited, cwd] = await Promise.all([buildProcessEnvironmentAsync(), mcpWorkingFolder()]);
-    const env = { ...inherited, ...environment };
+    const env = trustingSystem({ ...inherited, ...environment }, args);
     const invocation = await serverInvocation(command, args, env);
     // In a group of its own: behind a package runner, the server is a grandchild.
     const detached = process.platform !== 'win32';
