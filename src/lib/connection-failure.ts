@@ -25,6 +25,9 @@ const NO_ANSWER = "What came back is no model's answer.";
 /** A web page came where an answer should be, such as that of a hotel's network. */
 export const PAGE_ANSWERED = `${NO_ANSWER} ${MAY_WANT_SIGN_IN} the provider's address.`;
 
+/** The same, in place of a file. */
+export const PAGE_FOR_FILE = `A web page came instead of the download. ${MAY_WANT_SIGN_IN} whether it lets such files through.`;
+
 /** The status that is made for such networks. */
 const WANTS_SIGN_IN = /Network Authentication Required|^(?:[\w ]*error\W+)?511\b/i;
 

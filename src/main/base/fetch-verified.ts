@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { open, rm } from 'node:fs/promises';
-import { explainSilence, isNetworkError } from './network-error.ts';
+import { PAGE_FOR_FILE } from '../../lib/connection-failure.ts';
+import { explainSilence, isNetworkError, isWebPage } from './network-error.ts';
 import type { DownloadRequest } from './resumable-download.ts';
 
 interface VerifiedDownload extends Pick<DownloadRequest, 'url' | 'destination' | 'checksum'> {
@@ -23,6 +24,10 @@ export async function fetchVerified(download: VerifiedDownload): Promise<void> {
   if (!response.ok || !response.body) {
     await response.body?.cancel();
     throw new Error(`Download failed (${response.status}).`);
+  }
+  if (isWebPage(response)) {
+    await response.body.cancel();
+    throw new Error(PAGE_FOR_FILE);
   }
   const hash = createHash(checksum.algorithm);
   let received = 0;

@@ -25,6 +25,9 @@ export function explainSilence(error: unknown, words: string): string {
   return (reason && explainConnection(reason)) ?? words;
 }
 
+/** Whether a network's own page came, which has the status of a success. */
+export const isWebPage = ({ headers }: Response): boolean => /^text\/html\b/i.test(headers.get('content-type') ?? '');
+
 /** Where a proxy can't get to a site itself, it answers with another status. */
 export const isRefusedByProxy = (error: unknown): boolean =>
   withCauses(error).some(({ message }) => /Proxy response \(4\d\d\)/.test(String(message)));

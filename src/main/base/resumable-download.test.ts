@@ -97,6 +97,7 @@ test('a connection that drops is resumed at the last byte that was written', asy
 test.each<[string, Source, typeof PermanentDownloadError, Buffer]>([
   ['HTTP 503', (response) => response.writeHead(503).end('Busy'), DownloadSourceError, HALF],
   ['did not respond within 1000ms', () => undefined, DownloadSourceError, HALF],
+  ['web page', whole(Buffer.from('<html>'), { 'content-type': 'text/html' }), DownloadSourceError, HALF],
   ['byte range', (response) => ranges(response, 100), PermanentDownloadError, HALF],
   ['artifact size', whole(HALF, { 'content-length': 500 }), PermanentDownloadError, HALF],
   ['exceeds', whole(Buffer.concat([FILE, FILE])), PermanentDownloadError, Buffer.alloc(0)],

@@ -2,8 +2,10 @@ import { createHash, type Hash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { open, rm, truncate } from 'node:fs/promises';
 import { retry } from '../../lib/async/timing.ts';
+import { PAGE_FOR_FILE } from '../../lib/connection-failure.ts';
 import { errorCode } from '../../lib/error-code.ts';
 import { type Log, Logger } from './logger.ts';
+import { isWebPage } from './network-error.ts';
 
 const DOWNLOAD_CHUNK_BYTES = 262_144;
 const PREFIX_READ_BYTES = 1_048_576;
@@ -123,6 +125,7 @@ class Download {
     try {
       if (!response.ok || !response.body)
         throw new DownloadSourceError(`Download failed with HTTP ${response.status}.`);
+      if (isWebPage(response)) throw new DownloadSourceError(PAGE_FOR_FILE);
       if (!isAsRequested(response, this.received, expectedBytes))
         throw new PermanentDownloadError(
           'The download source returned a different artifact size or byte range than requested.',
