@@ -36,6 +36,8 @@ export function appToolLine({ tool, state }: ToolPart, utilities: NamedUtilities
   const browses = name === 'tdl_util_use' && input['utility_id'] === 'tdl:browser' && !listOf(input, 'inputs');
   const browsed = browses && browserCallLine(textOf(input, 'operation') ?? '', recordOf(input, 'input') ?? {}, output);
   const line = browsed || lineOfCall(name, input, utilities);
+  if (name === 'tdl_util_suggest' && /"status\\?":\s*\\?"invalid/.test(output ?? ''))
+    return { verbs: VERBS.look, note: `at ${line?.note}, which can’t be installed` };
   const hasEnded = line?.verbs === VERBS.start && /"ended\\?":/.test(output ?? '');
   return hasEnded ? { ...line, verbs: VERBS.run, note: 'ended at once with exit code 0' } : line;
 }

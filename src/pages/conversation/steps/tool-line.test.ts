@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ToolPart } from '../../../lib/types/agent-message.ts';
+import { appToolLine } from './app-tool-line.ts';
 import { changesOf, editsAsked, editsOf } from './line-changes.ts';
 import { isQuestionTool, lineOf } from './tool-line.ts';
 
@@ -50,6 +51,14 @@ test.each([
 ])('a call reads as what it did', (part, line) => {
   const { verb, code, note } = lineOf(part, '/home/ada/ledger');
   expect([verb, code, note].join(' ')).toBe(line);
+});
+
+test('a capability that the user was not asked about was not offered', () => {
+  const state = { input: { bundle: { name: 'Bank reader' } }, output: '{"status":"invalid","error":"No config"}' };
+  expect(appToolLine(call('tdl_util_suggest', state), [])?.verbs[0]).toBe('Looked');
+  expect(appToolLine(call('tdl_util_suggest', { ...state, output: '{"status":"declined"}' }), [])?.verbs[0]).toBe(
+    'Offered',
+  );
 });
 
 test("only the harness's own questions and those of the app are told by their cards", () => {
