@@ -276,6 +276,8 @@ test('a utility is installed on a yes or after the tag, and works in the same tu
   const card = work.card('Suggested capability');
   await work.ask('Greet Bob', suggest, manage, { text: 'Then not.' });
   await card.waitFor();
+  // Who can't see what would be installed hears it.
+  await page.getByRole('region', { description: /It knows how to greet.*Greeter/s }).waitFor();
   await work.app.screenshot('agent-tools-suggestion');
   await card.getByRole('button', { name: 'Not now' }).click();
   await work.answered('Then not.');

@@ -1056,7 +1056,7 @@ describe('cards', () => {
         questions: card!.questions,
       });
     });
-    const card = page.getByRole('main').getByRole('region', { name: 'Sign-in' });
+    const card = page.getByRole('main').getByRole('region', { name: 'Sign-in', description: /tickets\.example/ });
     await card.getByRole('button', { name: 'Sign in' }).click();
     await page.getByRole('alert').waitFor();
     expect(await callsOf(page, 'agent:answerQuestion')).toEqual([]);

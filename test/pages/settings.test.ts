@@ -102,8 +102,8 @@ test('an expert is named once, and a thread that designs asks whether it may hel
   const message = page.getByRole('textbox', { name: 'Message' });
   await message.fill('@tdl-design a landing page');
   await message.press('Enter');
-  const card = page.getByRole('region', { name: 'Experts' });
-  await card.getByText('Photos, acme/paint').waitFor();
+  const card = page.getByRole('region', { name: 'Experts', description: /Photos, acme\/paint/ });
+  await card.waitFor();
   expect(await callsOf(page, 'agent:sendPrompt')).toEqual([]);
   await card.getByRole('button', { name: 'Not in this thread' }).click();
   await expect.poll(() => callsOf(page, 'agent:sendPrompt')).toHaveLength(1);

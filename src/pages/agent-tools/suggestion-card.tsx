@@ -26,18 +26,26 @@ export function SuggestionCard({ card, thread, focus }: CardProps) {
       .finally(() => setBusy(false));
   };
   return (
-    <CardFrame mark="question" label="Suggested capability" title={`Install ${entry.name}?`} focus={focus}>
-      <p className="why">{entry.reason}</p>
-      <ul className="suggested">
-        {entry.utilities.map(({ name, kind, description, source }, index) => (
-          <li key={index}>
-            <b>{name}</b>
-            <span className="fact">{kind === 'mcp' ? 'MCP server' : 'Skill'}</span>
-            {description && <p>{description}</p>}
-            {kind === 'mcp' && <code>{source}</code>}
-          </li>
-        ))}
-      </ul>
+    <CardFrame
+      mark="question"
+      label="Suggested capability"
+      title={`Install ${entry.name}?`}
+      focus={focus}
+      asked={
+        <>
+          <p className="why">{entry.reason}</p>
+          <ul className="suggested">
+            {entry.utilities.map(({ name, kind, description, source }, index) => (
+              <li key={index}>
+                <b>{name}</b> <span className="fact">{kind === 'mcp' ? 'MCP server' : 'Skill'}</span>
+                {description && <p>{description}</p>}
+                {kind === 'mcp' && <code>{source}</code>}
+              </li>
+            ))}
+          </ul>
+        </>
+      }
+    >
       {own !== null && (
         <form
           onSubmit={(event) => {

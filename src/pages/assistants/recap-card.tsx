@@ -82,29 +82,36 @@ function RecapCard({ thread, assistant, recap }: { thread: Thread; assistant: As
     setBusy(false);
   };
   return (
-    <CardFrame mark="review" label="Instructions" title={title} focus={false}>
-      <dl className="facts">
-        <dt>Runs</dt>
-        <dd>{schedule ? describeSchedule(schedule) : 'Only when you ask'}</dd>
-        {connections.length > 0 && (
-          <>
-            <dt>Needs</dt>
-            <dd>
-              {connections.map(({ label, required }) => (required ? `${label} (to be set up)` : label)).join(', ')}
-            </dd>
-          </>
-        )}
-        <dt>Reports</dt>
-        <dd>
-          {[
-            assistantDeliveryChannelLabel(delivery?.channel ?? 'in-app'),
-            delivery?.target,
-            priority && assistantPriorityLabel(priority).toLowerCase(),
-          ]
-            .filter(Boolean)
-            .join(', ')}
-        </dd>
-      </dl>
+    <CardFrame
+      mark="review"
+      label="Instructions"
+      title={title}
+      focus={false}
+      asked={
+        <dl className="facts">
+          <dt>Runs</dt>
+          <dd>{schedule ? describeSchedule(schedule) : 'Only when you ask'}</dd>
+          {connections.length > 0 && (
+            <>
+              <dt>Needs</dt>
+              <dd>
+                {connections.map(({ label, required }) => (required ? `${label} (to be set up)` : label)).join(', ')}
+              </dd>
+            </>
+          )}
+          <dt>Reports</dt>
+          <dd>
+            {[
+              assistantDeliveryChannelLabel(delivery?.channel ?? 'in-app'),
+              delivery?.target,
+              priority && assistantPriorityLabel(priority).toLowerCase(),
+            ]
+              .filter(Boolean)
+              .join(', ')}
+          </dd>
+        </dl>
+      }
+    >
       <details className="instructions">
         <summary>Its instructions</summary>
         <Markdown text={recap.knowledge} />

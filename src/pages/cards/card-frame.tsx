@@ -39,7 +39,7 @@ export function CardFrame({
   label: string;
   title: string;
   aside?: ReactNode;
-  /** What the title asks about. Whoever comes to the card hears it before the answers. */
+  /** All that one has to know to answer. Whoever comes to the card hears it before the answers. */
   asked?: ReactNode;
   /** The ids of the answers to choose from, which are heard with the question. */
   choices?: readonly string[];

@@ -32,11 +32,15 @@ export function PictureCard({ card, thread, focus }: { card: ImageDescriptorCard
       title={card.imageCount > 1 ? 'The pictures could not be described' : 'The picture could not be described'}
       focus={focus}
       onKey={onKey}
+      asked={
+        <>
+          <p className="why">{card.error}</p>
+          <p className="why">
+            {card.requestingModel?.modelId ?? 'This model'} sees no pictures itself. Another model can describe them.
+          </p>
+        </>
+      }
     >
-      <p className="why">{card.error}</p>
-      <p className="why">
-        {card.requestingModel?.modelId ?? 'This model'} sees no pictures itself. Another model can describe them.
-      </p>
       <div className="answers">
         <ModelChoice
           label="Describes the picture"

@@ -155,7 +155,7 @@ export function QuestionCard({
               >
                 <kbd>{index < 9 ? index + 1 : ''}</kbd>
                 <span>
-                  <b>{option.label}</b>
+                  <b>{option.label}</b>{' '}
                   {option.recommended && !/\(recommended\)$/i.test(option.label) && (
                     <span className="fact">Recommended</span>
                   )}

@@ -44,12 +44,19 @@ export function SignInCard({
   };
 
   return (
-    <CardFrame mark="secret" label="Sign-in" title={question?.prompt ?? `Sign in to ${target.name}`} focus={focus}>
-      {question?.description && (
-        <div className="why">
-          <Markdown text={question.description} streaming={false} />
-        </div>
-      )}
+    <CardFrame
+      mark="secret"
+      label="Sign-in"
+      title={question?.prompt ?? `Sign in to ${target.name}`}
+      focus={focus}
+      asked={
+        question?.description && (
+          <div className="why">
+            <Markdown text={question.description} streaming={false} />
+          </div>
+        )
+      }
+    >
       {failure && (
         <p className="why" role="alert">
           You could not be signed in to {target.name}. {failure} Try again, or go on without it.

@@ -25,16 +25,25 @@ function ExpertsCard({ thread, state }: { thread: Thread; state: ExpertState }) 
     void questions.answer(thread, { choice, silent }).finally(() => setBusy(false));
   };
   return (
-    <CardFrame mark="question" label="Experts" title="May your experts help in this thread?" focus>
-      <dl className="facts">
-        {state.experts.map((expert) => (
-          <Fragment key={expert.id}>
-            <dt>{expert.craftLabel}</dt>
-            <dd>{[expert.label, modelOf(expert, catalogs)].join(', ')}</dd>
-          </Fragment>
-        ))}
-      </dl>
-      <p className="fact">Your message is sent when you have chosen.</p>
+    <CardFrame
+      mark="question"
+      label="Experts"
+      title="May your experts help in this thread?"
+      focus
+      asked={
+        <>
+          <dl className="facts">
+            {state.experts.map((expert) => (
+              <Fragment key={expert.id}>
+                <dt>{expert.craftLabel}</dt>
+                <dd>{[expert.label, modelOf(expert, catalogs)].join(', ')}</dd>
+              </Fragment>
+            ))}
+          </dl>
+          <p className="fact">Your message is sent when you have chosen.</p>
+        </>
+      }
+    >
       <Tick checked={silent} onChange={setSilent}>
         Don’t ask again in this thread
       </Tick>

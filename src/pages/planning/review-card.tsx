@@ -108,18 +108,22 @@ export function ReviewCard({ thread, focus }: { thread: Thread; focus: boolean }
       title={title}
       focus={focus && ['review', 'resume'].includes(needOf(thread) ?? '')}
       aside={<span className="fact">{tabName(tab)}</span>}
+      asked={
+        <>
+          {summary && (
+            <div className="why plan-summary">
+              <Markdown text={summary} />
+            </div>
+          )}
+          {(isRead || more) && (
+            <p className="why">
+              {isRead && question !== title && `${question} `}
+              {more}
+            </p>
+          )}
+        </>
+      }
     >
-      {summary && (
-        <div className="why plan-summary">
-          <Markdown text={summary} />
-        </div>
-      )}
-      {(isRead || more) && (
-        <p className="why">
-          {isRead && question !== title && `${question} `}
-          {more}
-        </p>
-      )}
       <div className="answers">
         <Answers key={question} answers={isRead ? [...answers, ...reading] : [...reading, ...answers]} />
       </div>
