@@ -124,7 +124,7 @@ export interface ScopeMergeOutcome {
   merged: boolean;
   /** The target had every commit of the branch already, so nothing came over. */
   upToDate?: true;
-  /** Files to resolve in the target's checkout, where the merge waits. */
+  /** Files to resolve in the target's checkout. The merge waits there, or is done and conflicts with what was not committed. */
   conflicted: string[];
 }
 

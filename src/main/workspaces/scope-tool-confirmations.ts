@@ -232,7 +232,7 @@ async function inspectMerge(
       const { merged, conflicted, upToDate } = await gitByHand(host.options.checkpoints, projectId, folder, () =>
         host.worktrees.confirmMerge(target, into, mode, confirmationId),
       );
-      if (merged && mode !== 'merge-keep') {
+      if (merged && conflicted.length === 0 && mode !== 'merge-keep') {
         host.options.onBoardChanged({
           ...target,
           summary: `merged the scope ${bucket.name} into ${mergeTarget.name} and deleted it`,
@@ -250,11 +250,12 @@ async function inspectMerge(
         }),
         ...(conflicted.length > 0 && {
           next: [
-            `The merge waits in the checkout of “${mergeTarget.name}”.`,
-            conflictNextStep('merge'),
-            ...(mode === 'merge-keep'
-              ? []
-              : [`“${bucket.name}” was not deleted. Delete it once the merge is committed.`]),
+            merged
+              ? `The merge is done and conflicts with what was not committed in the checkout of “${mergeTarget.name}”.`
+              : `The merge waits in the checkout of “${mergeTarget.name}”.`,
+            conflictNextStep(merged ? 'none' : 'merge'),
+            ...(mode === 'merge-keep' ? [] : [`“${bucket.name}” was not deleted.`]),
+            ...(mode === 'merge-keep' || merged ? [] : ['Delete it once the merge is committed.']),
           ].join(' '),
         }),
       };

@@ -57,9 +57,12 @@ export function MergeScope({
     ).finally(() => void scopes.load(projectId));
     const goal = into === DEFAULT_SCOPE_BUCKET_ID ? { projectId } : { projectId, scopeBucketId: into };
     if (outcome.conflicted.length) {
-      const waiting = `The merge waits in ${found.targetBranch} until its conflicts are resolved: ${outcome.conflicted.join(', ')}`;
-      const isKept = `The scope “${bucket.name}” was not removed. Delete it once the merge is committed.`;
-      checkoutOf(workspace, goal).tellOfConflicts(mode === 'merge-keep' ? waiting : `${waiting}. ${isKept}`);
+      const files = outcome.conflicted.join(', ');
+      const state = outcome.merged
+        ? `${found.sourceBranch} is merged into ${found.targetBranch} and conflicts with what was not committed there: ${files}`
+        : `The merge waits in ${found.targetBranch} until its conflicts are resolved: ${files}`;
+      const isKept = `The scope “${bucket.name}” was not removed.${outcome.merged ? '' : ' Delete it once the merge is committed.'}`;
+      checkoutOf(workspace, goal).tellOfConflicts(mode === 'merge-keep' ? state : `${state}. ${isKept}`);
     } else notices.add({ kind: 'info', message: resultOf(found, outcome) });
     return true;
   };

@@ -404,7 +404,7 @@ test('a scope is merged also where a tag has the name of its branch, and conflic
   git(repo, 'config', 'merge.autoStash', 'true');
   writeFileSync(join(repo, 'b.txt'), 'mine');
   commit(scope.path, 'b.txt', 'three');
-  expect(await merge()).toEqual({ merged: false, conflicted: ['b.txt'] });
+  expect(await merge()).toEqual({ merged: true, conflicted: ['b.txt'] });
 });
 
 test('every kind of broken checkout is told apart and repaired without losing a file', async () => {

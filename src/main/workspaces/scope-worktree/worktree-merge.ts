@@ -136,7 +136,7 @@ export class WorktreeMerge {
       { cwd: into.path, ...(runsPrograms !== undefined && { runsPrograms }) },
       branch,
     );
-    if (conflicted.length > 0) return { merged: false, conflicted };
+    if (conflicted.length > 0) return { merged: !(await isMerging(into.path)), conflicted };
     if (mode !== 'merge-keep') await this.#removeSource(confirmed, repoPath, into.path);
     return { merged: true, conflicted: [], ...(isUpToDate && { upToDate: true }) };
   }
