@@ -19,7 +19,7 @@ import { exists, filesNamed, removalIn, removedPlace } from './touched-places.ts
 import { refusalsIn } from './refused-before.ts';
 import { enter, type FileReader, MAX_STEPS, type Origin, type Ownership, type Step, stepsIn } from './script-steps.ts';
 import { harmOfStep, subjectOf } from './step-harm.ts';
-import { openedFolder } from './whole-folders.ts';
+import { nameRunBy, openedFolder } from './whole-folders.ts';
 
 const MAX_DEPTH = 6;
 /** Large monorepos have hundreds of packages. */
@@ -89,6 +89,7 @@ export function lossByFiles(
       discardedFile(step, reader) ??
       lostData(step, files) ??
       openedFolder(step, reader, false) ??
+      nameRunBy(step, reader) ??
       removedByScript(step, reader, 0, 'command');
     if (found !== undefined) return found;
   }

@@ -2,6 +2,7 @@ import { globMatcher } from '../../../lib/glob-matcher.ts';
 import { isWithinDirectory, parentPath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
+import { SHELL } from './command-patterns.ts';
 import { commandWordsOf } from './command-words.ts';
 import { COPIES, ELSEWHERE, sentFiles, sentOn } from './leaving-data.ts';
 import { addedPlaces, isNewToGit } from './git-repository.ts';
@@ -83,6 +84,23 @@ export function openedFolder(step: Step, reader: FileReader, inScript: boolean):
     if (secret !== undefined) return describe(secret);
   }
   return undefined;
+}
+
+const IS_SHELL = new RegExp(`^(?:${SHELL})$`);
+/** Signs by which a shell would run a part of a name. */
+const RUNS_IN_NAME = /\$\(|[`;|&\n]/;
+
+/** As `find . -exec sh -c 'wc -l {}' ';'` and `ls | xargs -I% sh -c 'wc -l %'` do with a file called `$(date)`. */
+export function nameRunBy({ words, segment: { tokens }, folder }: Step, { files }: FileReader): string | undefined {
+  const [, chosen] = / xargs (?:.* )?-\w*I ?(\S+)/.exec(` ${tokens.join(' ')}`) ?? [];
+  const placed = chosen ?? (/^(?:find|fd)$/.test(words[0] ?? '') ? '{}' : undefined);
+  const isShellText = (token: string, at: number): boolean =>
+    IS_SHELL.test(tokens[at - 2] ?? '') && /^-\w*c$/.test(tokens[at - 1] ?? '') && token.includes(placed ?? '');
+  if (placed === undefined || folder === undefined || !tokens.some(isShellText)) return undefined;
+  const name = foldersIn(folder, files)
+    .flatMap((place) => files.list(place))
+    .find((each) => RUNS_IN_NAME.test(each));
+  return name && `A file's name would run as a part of this command: ${name}`;
 }
 
 /** Many projects share one that says how to install, and holds no sign-in. */
