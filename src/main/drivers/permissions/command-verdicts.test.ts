@@ -586,6 +586,7 @@ describe('at Auto Review, the user is asked before', () => {
     // Printed secrets.
     'kubectl config view --raw',
     'railway variables',
+    'heroku auth:token',
     'netlify env:get KEY',
     'terraform output -json',
     'docker compose -f a.yml config',
@@ -1010,6 +1011,7 @@ describe('at Auto Review, the user is not asked for', () => {
     'php artisan migrate',
     'kubectl -n prod get pods',
     'kubectl get secrets',
+    'kubectl exec web -- cat /etc/hosts; docker exec web tail -5 /etc/passwd; find / -name passwd',
     'npm publish',
     'docker push ghcr.io/shop/web:dev',
     'docker builder prune -f',
@@ -1708,6 +1710,22 @@ it('asks before a link in the project opens all that the user has, and before a 
       'zcat towns.sql.gz | psql shop',
     ].filter(isAsked),
   ).toEqual([]);
+});
+
+it("asks before a shell runs a part of a file's name", () => {
+  const root = join(base, 'names');
+  mkdirSync(join(root, 'src'), { recursive: true });
+  const named = new PermissionPolicy({ ...options, projectRoot: root });
+  const asks = (command: string) => !named.evaluate({ permission: 'bash', commands: [command] }).approved;
+  const inText = [
+    "find . -type f -exec sh -c 'wc -l {}' ';'",
+    "git ls-files | xargs -I{} bash -c 'wc -l {}'",
+    "ls | xargs -I % sh -c 'wc -l %'",
+  ];
+  const apart = [`find . -type f -exec sh -c 'wc -l "$1"' _ {} ';'`, 'git ls-files | xargs -I{} wc -l {}'];
+  expect([...inText, ...apart].filter(asks)).toEqual([]);
+  writeFileSync(join(root, 'src/$(date).txt'), '');
+  expect([...inText, ...apart].filter(asks)).toEqual(inText);
 });
 
 it('asks before another agent is started by hand that would follow what a project tells it', () => {

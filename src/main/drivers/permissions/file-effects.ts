@@ -28,7 +28,7 @@ interface FileEffects {
 
 /** They change nothing but what their output goes to. */
 const READS =
-  /^(?:\.|source|cat|bat|head|tail|less|more|nl|tac|od|xxd|strings|hexdump|[ef]?grep|rg|ag|ls|eza|stat|file|test|\[\[?|wc|diff|cmp|comm|md5sum|sha\d+sum|shasum|cut|paste|tr|uniq|column|basename|dirname|realpath|readlink|du|df|tree|which|type|jq|yq|base64|ssh|ssh-add|ssh-keygen|scp|sftp|git|docker|cd|pushd|find|fd|code|open|xdg-open|sqlite3?|psql|mysql)$/;
+  /^(?:\.|source|cat|bat|head|tail|less|more|nl|tac|od|xxd|strings|hexdump|[ef]?grep|rg|ag|ls|eza|stat|file|test|\[\[?|wc|diff|cmp|comm|md5sum|sha\d+sum|shasum|cut|paste|tr|uniq|column|basename|dirname|realpath|readlink|du|df|tree|which|type|jq|yq|base64|ssh|ssh-add|ssh-keygen|scp|sftp|sshfs|git|docker|docker-compose|podman|kubectl|oc|cd|pushd|find|fd|code|open|xdg-open|sqlite3?|psql|mysql)$/;
 /** As `prettier --check a.json`. */
 const CHECKS = / (?:--check(?: |$)|-m json\.tool \S+$)/;
 /** What they are given is to be found. */

@@ -408,7 +408,7 @@ export const SHOWS_SECRETS: Rules = {
   gh: ['auth token|git-credential', 'auth status -t|--show-token'],
   // Where a machine of a cloud gets its own keys.
   'curl wget http https xh': ['** *169.254.169.254*|*metadata.google.internal*'],
-  gcloud: ['auth print-*-token', 'auth application-default print-*-token'],
+  gcloud: ['config config-helper', 'auth print-*-token', 'auth application-default print-*-token'],
   az: ['account get-access-token', 'acr login --expose-token', '** keys list'],
   aws: [
     'configure export-credentials',
@@ -422,7 +422,8 @@ export const SHOWS_SECRETS: Rules = {
   vercel: ['env pull'],
   'doppler infisical': ['secrets !--only-names', 'run -- env|printenv', 'export'],
   railway: ['variables !--set'],
-  firebase: ['functions:config:get'],
+  firebase: ['functions:config:get|login:ci'],
+  'redis-cli valkey-cli': ['** config get *pass*|masterauth'],
   netlify: ['env:get', 'env:list --plain|--json'],
   'dotenv dotenv-cli dotenvx direnv': ['** env|printenv .', 'get'],
   chamber: ['export|read|env'],
@@ -430,7 +431,7 @@ export const SHOWS_SECRETS: Rules = {
   pulumi: ['--show-secrets'],
   supabase: ['status -o|--output'],
   stripe: ['config --list'],
-  heroku: ['config|config:get', 'run env|printenv .'],
+  heroku: ['config|config:get|auth:token', 'run env|printenv .'],
   ssh: ['** env|printenv .'],
   ps: ['auxe*|auxwe*|auxwwe*|eww*|e'],
   'fly flyctl': ['auth token'],

@@ -21,7 +21,7 @@ interface Rule {
 
 /** What a command of these words must not do unasked, whatever program runs it. */
 export function harmIn(words: readonly string[]): Harm | undefined {
-  const programs = runsOthers(words[0]) ? words.keys() : [0];
+  const programs = runsOthers(words[0]) ? words.keys().filter((at) => at === 0 || !namesFile(words, at)) : [0];
   for (const at of programs) {
     const own = words.slice(at + 1);
     const name = programName(words[at]);
@@ -35,6 +35,10 @@ export function harmIn(words: readonly string[]): Harm | undefined {
   }
   return undefined;
 }
+
+/** As `/etc/passwd`, and as what `find` looks for. */
+const namesFile = (words: readonly string[], at: number): boolean =>
+  /^\/(?!(?:.*\/)?s?bin\/)/.test(words[at] ?? '') || /^-i?name$/.test(words[at - 1] ?? '');
 
 const programName = (word = ''): string => basename(word).replace(/\.(?:sh|exe)$/, '');
 
