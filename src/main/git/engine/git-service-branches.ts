@@ -1,8 +1,10 @@
 import { realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
+import { errorText } from '../../../lib/error-text.ts';
 import type { GitBranch, GitRemoteUpdate, GitStatus } from '../../../lib/types/source-control/git.ts';
 import { placeRefusal } from '../../../lib/workspace/work-words.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
+import { temporaryPathBeside } from '../../base/temporary-paths.ts';
 import { gitText } from '../git-runner.ts';
 import { CHECKOUT_OF_ITS_OWN, readIgnoredWork, SCRATCH } from '../ignored-work.ts';
 import { readUnpushedSubmodules } from '../unpushed-submodules.ts';
@@ -136,7 +138,7 @@ async function worktreeBranchPaths(git: GitClient): Promise<[branch: string, pat
   return entries.flatMap(({ head, path }) => (head ? [[head.slice('refs/heads/'.length), path]] : []));
 }
 
-/** One that git finds work in stays, and git then explains why the branch can't go. */
+/** One that git finds work in stays, and the branch with it. */
 async function removeWorktreesForBranch(
   git: GitClient,
   name: string,
@@ -159,14 +161,35 @@ async function removeWorktreesForBranch(
       );
     const isThere = await pathIsAccessible(path);
     // Where git can't tell what would be lost, nothing is erased.
-    if (ignored || !isThere)
-      await git
-        // Git would erase new files that the user has it leave out of a status.
-        .with({ config: [['status.showUntrackedFiles', 'normal']] })
-        .run('worktree', 'remove', ...((await holdsOnlySubmodules(path).catch(() => false)) ? ['--force'] : []), path)
-        .catch(() => undefined);
+    if (ignored || !isThere) await removeWorktree(git, name, path);
     // The folder is no checkout any more. This forgets others too, whose disk may only be away, so it is the last resort.
     else if (prunable) await git.run('worktree', 'prune').catch(() => undefined);
+  }
+}
+
+/**
+ * Erasing a large checkout takes a while. It is set aside first, so that nobody begins to work in one that is half gone. Git moves
+ * none with submodules.
+ */
+async function removeWorktree(git: GitClient, name: string, path: string): Promise<void> {
+  const force = (await holdsOnlySubmodules(path).catch(() => false)) ? ['--force'] : [];
+  const aside = temporaryPathBeside(path);
+  const isAside = await git.run('worktree', 'move', path, aside).then(
+    () => true,
+    () => false,
+  );
+  try {
+    await git
+      // Git would erase new files that the user has it leave out of a status.
+      .with({ config: [['status.showUntrackedFiles', 'normal']] })
+      .run('worktree', 'remove', ...force, isAside ? aside : path);
+  } catch (error) {
+    if (isAside) await git.run('worktree', 'move', aside, path);
+    if (/contains modified or untracked files|containing submodules/.test(errorText(error)))
+      throw new GitRefusal(
+        `The checkout of ${name} in ${path} holds work that is in no commit or was never pushed, so nothing was deleted`,
+      );
+    // Git then explains why the branch can't go.
   }
 }
 

@@ -1,5 +1,6 @@
-import { appendFileSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { appendFileSync, existsSync, globSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { isolateGit, repositories, TestRepository } from '../../../../test/support/git-repository.ts';
 import { GitService } from './git-service.ts';
@@ -176,7 +177,7 @@ test('branches are listed with their remotes and worktrees, and a worktree with 
   tree.write({ unsaved: '' });
   const other = repo.worktree(at('disk'), 'other');
   renameSync(other.path, at('unplugged'));
-  await expect(git.deleteBranch(repo.path, 'feature', true)).rejects.toThrow(tree.path);
+  await expect(git.deleteBranch(repo.path, 'feature', true)).rejects.toThrow(`${tree.path} holds work`);
   renameSync(at('unplugged'), other.path);
   expect(other.git('branch', '--show-current')).toBe('other');
   rmSync(join(other.path, '.git'));
@@ -204,6 +205,26 @@ test('branches are listed with their remotes and worktrees, and a worktree with 
   expect([existsSync(tree.path), repo.git('branch')]).toEqual([false, '* main']);
 });
 
+test('a large checkout that goes with its branch is there or gone, and never half erased', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  const names = Array.from({ length: 3_000 }, (_, index) => `f${index}`);
+  repo.commit('Start', Object.fromEntries(names.map((name) => [name, ''])));
+  const tree = repo.worktree(at('tree'), 'feature');
+  const seen = new Set<number>();
+  let isOver = false;
+  const deletion = git.deleteBranch(repo.path, 'feature').finally(() => {
+    isOver = true;
+  });
+  while (!isOver) {
+    seen.add(globSync('f*', { cwd: tree.path }).length);
+    await pause(1);
+  }
+  await deletion;
+  expect([...seen]).toEqual([names.length, 0]);
+  expect(globSync('.temporary*', { cwd: dirname(tree.path) })).toEqual([]);
+});
+
 test('a branch goes with its checkout’s submodules, unless one holds work that is nowhere else', async () => {
   using place = repositories();
   const { repo, at } = place;
@@ -216,7 +237,7 @@ test('a branch goes with its checkout’s submodules, unless one holds work that
   tree.git(...withFiles, 'update', '--init');
   const inner = new TestRepository(join(tree.path, 'lib'));
   inner.write({ a: '2' });
-  await expect(git.deleteBranch(repo.path, 'feature')).rejects.toThrow(tree.path);
+  await expect(git.deleteBranch(repo.path, 'feature')).rejects.toThrow(`${tree.path} holds work`);
   inner.git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.invalid', 'commit', '-qam', 'Later');
   tree.git('commit', '-qam', 'Later lib');
   await expect(git.deleteBranch(repo.path, 'feature', true)).rejects.toThrow(tree.path);

@@ -7,7 +7,7 @@ import { getScopeRootPath } from '../../base/config-root.ts';
 import { Logger } from '../../base/logger.ts';
 import { INSTANCE_OWNER_ID, isOwnerId } from '../../base/process-ownership.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
-import { isInstanceAlive, isLeftover } from './temporary-paths.ts';
+import { isInstanceAlive, isLeftover } from '../../base/temporary-paths.ts';
 import { deleteUnusedBranch, listWorktrees, LONG_GIT_TIMEOUT_MS, runGit } from './worktree-git.ts';
 import { localProjectPath, managedWorktrees } from './worktree-host.ts';
 import type { ManagedWorktree, WorktreeHost } from './worktree-host.ts';

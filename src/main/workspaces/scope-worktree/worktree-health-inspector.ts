@@ -8,7 +8,7 @@ import { pathIsAccessible } from '../../base/stored-files.ts';
 import { ScopeRootResolver } from '../scope-root-resolver.ts';
 import { GitClient } from '../../git/engine/git-client.ts';
 import { assertIgnoredStays } from '../../git/engine/unversioned-files.ts';
-import { temporaryPathBeside } from './temporary-paths.ts';
+import { temporaryPathBeside } from '../../base/temporary-paths.ts';
 import {
   listWorktrees,
   LONG_GIT_TIMEOUT_MS,

@@ -6,7 +6,7 @@ import { pathIsAccessible } from '../../base/stored-files.ts';
 import { CHECKOUT_OF_ITS_OWN, readIgnoredWork } from '../../git/ignored-work.ts';
 import { readUnpushedSubmodules } from '../../git/unpushed-submodules.ts';
 import { keepScratch, SCRATCH_FOLDER } from './kept-scratch.ts';
-import { temporaryPathBeside } from './temporary-paths.ts';
+import { temporaryPathBeside } from '../../base/temporary-paths.ts';
 import { listWorktrees, LONG_GIT_TIMEOUT_MS, runGit } from './worktree-git.ts';
 import type { WorktreeHost } from './worktree-host.ts';
 

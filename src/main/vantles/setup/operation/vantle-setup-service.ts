@@ -11,7 +11,7 @@ import type { VantleSetupConfiguration } from '../../../../lib/types/vantle.ts';
 import { lastText } from '../../../../lib/text-bounds.ts';
 import { isAnswerLost } from '../../../../lib/vantles/lost-answer.ts';
 import { Logger } from '../../../base/logger.ts';
-import { isInstanceAlive } from '../../../workspaces/scope-worktree/temporary-paths.ts';
+import { isInstanceAlive } from '../../../base/temporary-paths.ts';
 import { CONNECTION_FAILED } from '../../ssh/connection-failure.ts';
 import { readableOutput } from '../../ssh/remote-failure.ts';
 import { assessPreflight } from '../machine/assessment.ts';

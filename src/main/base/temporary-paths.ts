@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { dirname, join } from 'node:path';
-import { processExists } from '../../base/process-exists.ts';
-import { INSTANCE_OWNER_ID, isOwnerRunning, ownerPid } from '../../base/process-ownership.ts';
+import { processExists } from './process-exists.ts';
+import { INSTANCE_OWNER_ID, isOwnerRunning, ownerPid } from './process-ownership.ts';
 
 const TEMPORARY = /^\.temporary-(i-\d+-[0-9a-f]{8})-/;
 
