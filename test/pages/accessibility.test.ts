@@ -148,6 +148,7 @@ const states: { name: string; scenario?: OpenOptions['scenario']; steps?: (page:
       await openThread(page, 'Upgrade Fastify');
       await page.getByRole('combobox', { name: 'Turn' }).click();
       await page.getByRole('option', { name: 'The whole thread' }).click();
+      await page.getByRole('button', { name: 'Deleted backoff.ts' }).waitFor();
     },
   },
   {

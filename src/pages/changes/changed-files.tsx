@@ -6,6 +6,7 @@ import type { CheckpointChangeSummary, NotKept, TurnCheckpointSummary } from '..
 import type { Changes } from './changes.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Delta } from '../ui/delta.tsx';
+import { KindLetter } from '../ui/kind-letter.tsx';
 import { ContextMenu, type MenuEntry } from '../ui/menu.tsx';
 import { moveThroughItems } from '../ui/move-through-items.ts';
 import { isRunning, KIND_LETTERS, PERHAPS_NOT_ITS_WORK } from './change-names.ts';
@@ -87,12 +88,9 @@ function FileName({
   kind,
   facts,
 }: Pick<CheckpointChangeSummary, 'path' | 'kind'> & { facts: readonly (string | false)[] }) {
-  const { letter, label } = KIND_LETTERS[kind];
   return (
     <>
-      <span className="kind" role="img" aria-label={label} title={label}>
-        {letter}
-      </span>
+      <KindLetter {...KIND_LETTERS[kind]} />
       <span className="name">
         {nameOf(path)}
         <span className="dir">{facts.filter(Boolean).join(', ')}</span>

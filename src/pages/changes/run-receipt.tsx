@@ -16,25 +16,27 @@ import { isAtWork } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { Delta } from '../ui/delta.tsx';
+import { KindLetter } from '../ui/kind-letter.tsx';
 import type { MarkName } from '../ui/mark.tsx';
 import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { moment } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { folderOf, nameOf } from '../files/path-names.ts';
+import { KIND_LETTERS } from './change-names.ts';
 import { readCrewRecord } from './crew-record.ts';
 import { ThreadPictures } from './thread-pictures.tsx';
 import { CrewUsage } from '../usage/crew-usage.tsx';
 import { ThreadUsage } from '../usage/thread-usage.tsx';
 
-const LETTERS: Record<ReceiptFileStatus, string> = {
-  added: 'A',
-  copied: 'A',
-  deleted: 'D',
-  modified: 'M',
-  renamed: 'R',
-  'type-changed': 'M',
-  conflicted: '!',
-  unknown: 'M',
+const LETTERS: Record<ReceiptFileStatus, { letter: string; label: string }> = {
+  added: KIND_LETTERS.created,
+  copied: KIND_LETTERS.created,
+  deleted: KIND_LETTERS.deleted,
+  modified: KIND_LETTERS.modified,
+  renamed: { letter: 'R', label: 'Renamed' },
+  'type-changed': KIND_LETTERS.modified,
+  conflicted: { letter: '!', label: 'Conflicted' },
+  unknown: KIND_LETTERS.modified,
 };
 const OUTCOMES: Record<ReceiptCheck['outcome'], MarkName> = { passed: 'done', failed: 'fail', aborted: 'stop' };
 
@@ -224,7 +226,7 @@ function Files({
             disabled={status === 'deleted'}
             onClick={() => void open(path)}
           >
-            <span className="kind">{LETTERS[status]}</span>
+            <KindLetter {...LETTERS[status]} />
             <span className="cut">
               {nameOf(path)}
               <span className="dir">{folderOf(path)}</span>

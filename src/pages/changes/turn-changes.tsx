@@ -5,6 +5,7 @@ import { totalOf, type Changes } from './changes.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { Delta } from '../ui/delta.tsx';
+import { KindLetter } from '../ui/kind-letter.tsx';
 import { UndoTurn } from './change-actions.tsx';
 import { KIND_LETTERS, PERHAPS_NOT_ITS_WORK, stateOf } from './change-names.ts';
 import { isUndone } from './turn-parts.ts';
@@ -60,9 +61,7 @@ export const TurnChanges = memo(function TurnChanges({
       {isOpen &&
         turn.changes.slice(0, MOST_FILES).map(({ path, kind, additions = 0, deletions = 0 }) => (
           <button key={path} type="button" className="file-line" title={path} onClick={() => show(path)}>
-            <span className="kind" role="img" aria-label={KIND_LETTERS[kind].label} title={KIND_LETTERS[kind].label}>
-              {KIND_LETTERS[kind].letter}
-            </span>
+            <KindLetter {...KIND_LETTERS[kind]} />
             <span className="cut">
               {nameOf(path)}
               <span className="dir">

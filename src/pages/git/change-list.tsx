@@ -7,6 +7,7 @@ import { someOf } from '../scopes/scope-facts.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { Delta } from '../ui/delta.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
+import { KindLetter } from '../ui/kind-letter.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { ContextMenu, Menu } from '../ui/menu.tsx';
 import { StateLine } from '../ui/state-line.tsx';
@@ -209,13 +210,7 @@ export function FileName({ change: { path, status } }: { change: GitFileChange }
   const file = path.replace(/\/$/, '');
   return (
     <>
-      {status === 'conflicted' ? (
-        <Mark name="fail" label={label} />
-      ) : (
-        <span className="kind" role="img" aria-label={label} title={label}>
-          {letter}
-        </span>
-      )}
+      {status === 'conflicted' ? <Mark name="fail" label={label} /> : <KindLetter letter={letter} label={label} />}
       <span className="name">
         {nameOf(file)}
         <span className="dir">{folderOf(file)}</span>

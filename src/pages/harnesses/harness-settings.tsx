@@ -217,7 +217,7 @@ function Account({ account, isOnly }: { account: HarnessAccount; isOnly: boolean
     <li>
       {isUsedUp && <Mark name="pause" label="Used up" />}
       <span className="who cut">
-        <b>{account.label}</b>
+        <b>{account.label}</b>{' '}
         {account.hidden ? (
           <span className="fact">not offered</span>
         ) : (

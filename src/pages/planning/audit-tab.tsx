@@ -172,7 +172,9 @@ function Finding({ finding: { title, severity, description, evidence } }: { find
       <h4>
         <Mark name={severity === 'info' ? 'todo' : 'fail'} label={severity} />
         {title}
-        <span className="fact">{severity}</span>
+        <span className="fact" aria-hidden>
+          {severity}
+        </span>
       </h4>
       <Markdown text={description} />
       {evidence.trim() && (
