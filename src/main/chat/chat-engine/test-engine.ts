@@ -120,6 +120,7 @@ export async function testEngine(drivers: AgentDriver[], services: Partial<Engin
     async [Symbol.asyncDispose]() {
       for (const { projectId, threadId } of engine.sessionRegistry.values())
         await storage.drainRaw(turnStreamPath(projectId, threadId));
+      engine.state.isClosing = true;
       database[Symbol.dispose]();
       // The engine may still be writing down what it learnt.
       await rm(root, { recursive: true, force: true, maxRetries: 5 });

@@ -168,8 +168,8 @@ export class PawnThreads {
   #settleLater(id: string): void {
     const { threadManager, state, log } = this.#host;
     const settle = async (): Promise<void> => {
-      const pawn = threadManager.findThread(id);
-      if (!pawn || !isWorkDone(pawn) || state.isClosing) return;
+      const pawn = state.isClosing ? undefined : threadManager.findThread(id);
+      if (!pawn || !isWorkDone(pawn)) return;
       await this.settle(pawn).catch((error: unknown) => {
         log.error('The end of a pawn could not be told', { threadId: id, error: errorText(error) });
       });
