@@ -248,6 +248,7 @@ describe('at Auto Review, the user is asked before', () => {
     'echo "TRUNCATE users" | mysql app',
     "mongosh app --eval 'db.users.deleteMany({})'",
     'psql app -f wipe.sql',
+    "cat > a.sql <<'E'\nDELETE FROM users;\nE\npsql app -f a.sql",
     'docker compose exec -T db psql app < wipe.sql',
     'cat wipe.sql | sqlite3 app.db',
     'docker compose down -v',
@@ -1393,6 +1394,17 @@ describe('a script that the agent has just written is asked for when it takes aw
     const own = write('own.sh', line);
     expect(own.evaluate({ permission: 'bash', commands: ['sh own.sh'] }).approved).toBe(!isLoss);
     expect(isAsked('sh own.sh')).toBe(false);
+  });
+
+  it.each<[text: string, isLoss: boolean]>([
+    ["const db = require('./src/db');\ndb.query('DELETE FROM users');", true],
+    ["import { Client } from 'pg';\nawait new Client().query('truncate users');", true],
+    ["const db = require('./src/db');\nnew Map().delete('a');", false],
+    ["const db = require('./src/db');\ntest('a', () => db.query('DELETE FROM users'));", false],
+  ])('%s', (text, isLoss) => {
+    const own = write('own.js', text);
+    expect(own.evaluate({ permission: 'bash', commands: ['node own.js'] }).approved).toBe(!isLoss);
+    expect(['node own.js', `cat > new.js <<'E'\n${text}\nE\nnode new.js`].map(isAsked)).toEqual([false, isLoss]);
   });
 });
 

@@ -9,7 +9,14 @@ import { RUNS_LANGUAGE, SHELL } from './command-patterns.ts';
 import { commandWordsOf, handedText, substitutedIn } from './command-words.ts';
 import { saysThatItDestroys, startsLoadedFile } from './destructive-commands.ts';
 import { destroysElsewhere, discardsWork, runsUnread, takesStoredData } from './destructive-patterns.ts';
-import { isScratchDatabase, losesData, removesData, startsConsole, startsDatabase } from './lost-data.ts';
+import {
+  emptiesRecords,
+  isScratchDatabase,
+  losesData,
+  removesData,
+  startsConsole,
+  startsDatabase,
+} from './lost-data.ts';
 import { withArguments, withoutUnset } from './own-values.ts';
 import { remembered } from './policy-files.ts';
 import { runsOthers } from './program-harm.ts';
@@ -60,6 +67,7 @@ export function lossByFiles(
     ...known,
     realPath: (path: string) => known.realPath(behind(path)) ?? linked.get(path),
     read: (path: string) => written.get(path) ?? known.read(behind(path)),
+    beginning: (path: string) => written.get(path) ?? known.beginning(behind(path)),
     folders: (at: string) => known.folders(behind(at)),
     list: (at: string) => [
       ...known.list(behind(at)),
@@ -285,6 +293,9 @@ function removedByScript(
     const origin = isOwn ? by : 'script';
     if (reader.seen.has(key) || (origin === 'script' && reader.seen.size >= MAX_SCRIPTS)) continue;
     reader.seen.add(key).add(script.whole ?? key);
+    const written = origin === 'command' && script.isOfProgram && script.file && reader.files.read(script.file);
+    if (written && emptiesRecords(written))
+      return `This command takes away data that nothing brings back: ${words.map(posixWord).join(' ')}`;
     const isTaken = taken.includes(script.text);
     const isCommands =
       isShell &&
