@@ -52,7 +52,7 @@ export function AddProviderDialog({ harnesses, known, apiKey = '', onAdded, onCl
     setFetching(true);
     try {
       if (holdsKnownKey(form.name)) throw new Error('That name is a key. The key has a field of its own.');
-      const baseURL = checkedAddress(form.address);
+      const baseURL = checkedAddress(form.address, harness.id);
       const endpoint = {
         baseURL,
         headers: parseHeaderLines(form.headers),

@@ -80,7 +80,7 @@ export function ProviderDetail({ provider, harnessName }: { provider: BaseUrlPro
           of={providerKey(provider)}
           value={provider.baseURL}
           onSave={async (text) => {
-            const baseURL = checkedAddress(text);
+            const baseURL = checkedAddress(text, harnessId);
             const [owner, reader] = [provider.baseURL, baseURL].map(providerAt);
             const sendsOwn = hasKey || Object.keys(provider.headers ?? {}).length > 0;
             if (sendsOwn && reader && owner !== reader)
