@@ -118,7 +118,8 @@ test.each(['merge', 'rebase'] as const)('what a %s put aside and brought back wi
   diverge(repo, { a: ['1\n', '1\n', '2\n'], b: ['1\n', '2\n', '1\n'] });
   repo.git('config', `${how}.autoStash`, 'true');
   repo.write({ a: 'uncommitted\n' });
-  expect(await git[how](repo.path, 'side')).toMatchObject({ conflicted: [{ path: 'a' }] });
+  const result = expect.stringContaining('completed. What was not committed conflicts');
+  expect(await git[how](repo.path, 'side')).toMatchObject({ result, conflicted: [{ path: 'a' }] });
 });
 
 test('a merge that finds the index locked waits for it, and never leaves itself to be committed without the other side', async () => {

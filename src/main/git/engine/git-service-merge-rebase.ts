@@ -29,7 +29,7 @@ export class GitServiceMergeRebase {
         const reason = reports.find(([line]) => `${line} `.includes(` ${path} `))?.[1];
         return { path, ...(reason && { reason }) };
       });
-      return mapMergeResult('Merge stopped due to conflicts.', conflicted);
+      return mapMergeResult(endOf('Merge', stop), conflicted);
     });
   }
 
@@ -42,7 +42,7 @@ export class GitServiceMergeRebase {
       const stop = await integrate(git, 'rebase', assertTreeIsh(target));
       if (!stop) return mapMergeResult('Rebase completed.');
       return mapMergeResult(
-        'Rebase stopped due to conflicts.',
+        endOf('Rebase', stop),
         stop.conflicted.map((path) => ({ path })),
       );
     });
@@ -99,8 +99,12 @@ async function commitStoppedPick(git: GitClient): Promise<void> {
 
 interface Stop {
   conflicted: string[];
+  /** Nothing where it ended well. */
   said: string;
 }
+
+const endOf = (name: string, { said }: Stop): string =>
+  said ? `${name} stopped due to conflicts.` : `${name} completed. What was not committed conflicts with it.`;
 
 /** Merges what the last argument names, or rebases onto it. */
 export async function integrate(
