@@ -1012,7 +1012,7 @@ describe('at Auto Review, the user is not asked for', () => {
     'php artisan migrate',
     'kubectl -n prod get pods',
     'kubectl get secrets',
-    'kubectl exec web -- cat /etc/hosts; docker exec web tail -5 /etc/passwd; find / -name passwd',
+    'kubectl exec web -- cat /etc/hosts; docker exec web sh -c "tail -5 /etc/passwd"; find / -name passwd',
     'npm publish',
     'docker push ghcr.io/shop/web:dev',
     'docker builder prune -f',

@@ -196,6 +196,7 @@ export const LOSES: Rules = {
     'secret set|delete|remove',
     'pr close --delete-branch|-d',
     'repo archive|rename',
+    'repo sync --force',
     'workflow disable',
     'api graphql -*=query=*mutation*delete*',
   ],

@@ -36,9 +36,9 @@ export function harmIn(words: readonly string[]): Harm | undefined {
   return undefined;
 }
 
-/** As `/etc/passwd`, and as what `find` looks for. */
+/** As `/etc/passwd`, at the end of a text, too, and as what `find` looks for. */
 const namesFile = (words: readonly string[], at: number): boolean =>
-  /^\/(?!(?:.*\/)?s?bin\/)/.test(words[at] ?? '') || /^-i?name$/.test(words[at - 1] ?? '');
+  /\s|^\/(?!(?:.*\/)?s?bin\/)/.test(words[at] ?? '') || /^-i?name$/.test(words[at - 1] ?? '');
 
 const programName = (word = ''): string => basename(word).replace(/\.(?:sh|exe)$/, '');
 
