@@ -121,6 +121,9 @@ export class ChatEngine {
       if (fork.projectId === projectId)
         await this.checkpointManager.tellUndoneAgain(projectId, id, { threadId: fork.id, messages });
     });
+    this.messagesDeleted.add(async ({ id }) => {
+      for (const chat of this.state.temporaryChats.values()) if (chat.threadId === id) chat.isOutdated = true;
+    });
   }
 
   /** A feature's own units; one that is there already, such as a stand-in until their code is loaded, is replaced. */

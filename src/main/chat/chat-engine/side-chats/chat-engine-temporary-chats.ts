@@ -48,6 +48,8 @@ export interface TemporaryChat {
   isolated?: IsolatedSession;
   /** The session knows what was said before it, and the thread up to here: its newest request and what came of that. */
   heard?: { from: string | undefined; words: string };
+  /** Something was deleted from the thread since the session began. */
+  isOutdated?: boolean;
   expiresAt: number;
   expiryTimer?: ReturnType<typeof setTimeout>;
 }

@@ -164,7 +164,7 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
   return { chat, userMessageId, ended };
 }
 
-/** A session keeps its harness, account and model; another choice goes on in a new one. */
+/** A session keeps its harness, account, model and all that it was told; what differs goes on in a new one. */
 async function continueOrOpen(
   host: ChatEngine,
   prompt: TemporaryPrompt,
@@ -179,7 +179,8 @@ async function continueOrOpen(
     known?.driverId === driverId &&
     known.accountId === accountId &&
     model?.providerId === settings.providerId &&
-    model?.modelId === settings.modelId
+    model?.modelId === settings.modelId &&
+    !known.isOutdated
   )
     return known;
   if (known) await units['temporary-chats'].retireForRebind(known);

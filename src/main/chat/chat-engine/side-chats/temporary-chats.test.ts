@@ -100,6 +100,25 @@ test('a side chat is told once of the thread that it stands beside', async () =>
   expect(second).not.toHaveProperty('historyRecap');
 });
 
+test('a side chat knows no more of what was deleted from its thread', async () => {
+  await using running = await start();
+  const { engine, driver, ask, deleted } = running;
+  for (const [userMessageId, text] of [
+    ['first', 'The code is osprey'],
+    ['second', 'The door is blue'],
+  ] as const) {
+    await engine.sendPrompt(TEST_PROJECT, 't', SETTINGS, text, { userMessageId });
+    await vi.waitFor(() => expect(engine.threadManager.findThread('t')?.status).toBe('completed'));
+  }
+  await ask('What did I say?');
+  const [told] = driver.prompts.slice(-1);
+  expect(told?.historyRecap).toContain('osprey');
+  await engine.units['threads-delete'].deleteMessages(TEST_PROJECT, 't', 'first', 'single');
+  await ask('And now?');
+  expect(deleted).toContain(told?.sessionId);
+  expect(driver.prompts.at(-1)?.historyRecap).toMatch(/^(?!.*osprey).*The door is blue.*What did I say/s);
+});
+
 test('a question beside a running turn hides nothing of it from whoever comes late', async () => {
   await using running = await start();
   const { engine, driver, ask } = running;
