@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
 import { formatHistoryRecap } from '../../../lib/conversation/history-recap.ts';
 import { isOversizedRequestError } from '../../../lib/providers/provider-issue.ts';
 import type { AccountUsageReading } from '../../../lib/types/providers/account-usage.ts';
@@ -560,10 +561,10 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   }
 
   protected override async deleteNativeTranscript(
-    _projectPath: string,
+    projectPath: string,
     { nativeSessionId }: CliSessionRecord,
   ): Promise<void> {
-    if (nativeSessionId) await this.#transcripts.remove(nativeSessionId);
+    if (nativeSessionId) await this.#transcripts.remove(nativeSessionId, join(projectPath, '.tdl', 'tmp'));
   }
 
   override async restartRuntime(): Promise<void> {

@@ -1,6 +1,6 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
@@ -148,6 +148,21 @@ test('an answer is held once its last text is written down', async () => {
   expect(await isHeld('msg_1', 'The "ash".\nIt is tall.')).toBe(true);
   expect(await isHeld('msg_1', 'The "ash"')).toBe(false);
   expect(await isHeld('msg_2', 'The "ash".\nIt is tall.')).toBe(false);
+});
+
+test('a copy has the pictures that its agent is told of, and with a conversation go its own', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'claude-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const picture = (id: string) => join(folder, 'claude-0/p', id, 'images/1.png');
+  for (const path of [join(folder, 'projects/p'), dirname(picture('former'))]) mkdirSync(path, { recursive: true });
+  writeFileSync(picture('former'), 'swan');
+  const line = JSON.stringify({ type: 'user', text: `[Image: source: ${picture('former')}]` });
+  writeFileSync(join(folder, 'projects/p/former.jsonl'), line);
+  const transcripts = new ClaudeTranscripts({ CLAUDE_CONFIG_DIR: folder });
+  await transcripts.write('former', 'copy', [line]);
+  await transcripts.remove('former', folder);
+  expect(await transcripts.read('copy')).toContain(picture('copy'));
+  expect([existsSync(picture('copy')), existsSync(picture('former'))]).toEqual([true, false]);
 });
 
 test('whoever goes on after a summary also hears what the program had kept beside it', () => {

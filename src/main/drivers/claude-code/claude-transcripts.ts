@@ -1,4 +1,4 @@
-import { cp, open, readdir, readFile, rm } from 'node:fs/promises';
+import { cp, glob, open, readdir, readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
@@ -48,6 +48,11 @@ export class ClaudeTranscripts {
     for (const file of await readdir(folder, { recursive: true }).catch(() => []))
       if (file.includes('.') && text.includes(basename(file).replace(/^agent-|\..*/g, '')))
         await cp(join(folder, file), join(own, file), { recursive: true });
+    // The agent is told where each picture lies that it was sent.
+    for (const [, picture = ''] of text.matchAll(
+      new RegExp(`\\[Image: source: ([^\\]"]*/${former}/images/[^\\]"/]+)\\]`, 'g'),
+    ))
+      await cp(picture, picture.replace(former, id)).catch(() => undefined);
     await atomicWriteDurable(`${own}.jsonl`, `${text.replaceAll(former, id)}\n`);
   }
 
@@ -59,16 +64,16 @@ export class ClaudeTranscripts {
     return paths.find((_, index) => found[index]);
   }
 
-  async remove(id: string): Promise<void> {
+  /** With the pictures that it was sent, which the program has among its temporary files. */
+  async remove(id: string, temporary: string): Promise<void> {
     if (!SAFE_ID.test(id)) return;
     const folders = await this.#folders();
-    await Promise.all(
-      folders.flatMap((folder) =>
-        [`${id}.jsonl`, id].map((name) =>
-          rm(join(folder, name), { recursive: true, force: true }).catch(() => undefined),
-        ),
-      ),
-    );
+    const pictures = await Array.fromAsync(glob(`claude-*/*/${id}/images`, { cwd: temporary }));
+    const own = [
+      ...folders.flatMap((folder) => [join(folder, `${id}.jsonl`), join(folder, id)]),
+      ...pictures.map((path) => join(temporary, path)),
+    ];
+    await Promise.all(own.map((path) => rm(path, { recursive: true, force: true }).catch(() => undefined)));
   }
 
   /** Where the program keeps all that belongs to the account. */
