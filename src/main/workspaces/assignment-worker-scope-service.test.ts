@@ -125,6 +125,8 @@ test("the work of all comes together in the plan's own checkout, and waits there
   write(third.path, 'third.txt', 'third');
   write(third.path, '.gitignore', 'built.txt\nof the user');
   await expect(pass(third.scopeBucketId, 'third.txt')).rejects.toThrow('new [1].txt');
+  git(plan.path, 'add', '.');
+  await expect(pass(second.scopeBucketId, 'new [1].txt')).rejects.toThrow('new [1].txt');
   write(plan.path, 'new [1].txt', 'both');
   git(plan.path, 'add', '.');
   await pass(second.scopeBucketId, 'new [1].txt');

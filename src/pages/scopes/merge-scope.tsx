@@ -57,7 +57,7 @@ export function MergeScope({
     ).finally(() => void scopes.load(projectId));
     const goal = into === DEFAULT_SCOPE_BUCKET_ID ? { projectId } : { projectId, scopeBucketId: into };
     if (outcome.conflicted.length) {
-      const files = outcome.conflicted.join(', ');
+      const files = someOf(outcome.conflicted);
       const state = outcome.merged
         ? `${found.sourceBranch} is merged into ${found.targetBranch} and conflicts with what was not committed there: ${files}`
         : `The merge waits in ${found.targetBranch} until its conflicts are resolved: ${files}`;

@@ -15,6 +15,7 @@ import { getScopeRootPath } from '../../base/config-root.ts';
 import { GitClient } from '../../git/engine/git-client.ts';
 import { shortName } from '../../git/engine/git-reads.ts';
 import { checkoutClient } from '../../git/engine/git-service-core.ts';
+import { readStatus } from '../../git/engine/git-status.ts';
 import { assertIgnoredStays } from '../../git/engine/unversioned-files.ts';
 import { withNote } from './interrupted-work.ts';
 import { LONG_GIT_TIMEOUT_MS, readCommit, refOf, runGit, runGitChecked } from './worktree-git.ts';
@@ -267,7 +268,11 @@ function filesInTheWay(failure: string): string[] {
 /** A merge that somebody has resolved is committed. Answers the files that still have to be. */
 export async function finishMerge(folder: string, runsPrograms: boolean): Promise<string[]> {
   if (!(await isMerging(folder))) return [];
-  const conflicted = await unmergedFiles(folder);
+  const { changes } = await readStatus(await checkoutClient(folder));
+  // Whoever stages all stages conflicts that nobody has looked at, too.
+  const conflicted = changes.flatMap(({ path, status, hasMarkers }) =>
+    status === 'conflicted' || hasMarkers ? [path] : [],
+  );
   if (conflicted.length === 0)
     await runGitChecked(['commit', '--no-edit', '--quiet'], {
       cwd: folder,
