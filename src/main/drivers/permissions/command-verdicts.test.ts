@@ -1439,6 +1439,7 @@ it.each([
     'secrets:\n  a:\n    file: ~/.ssh/id_ed25519\n',
     'secrets:\n  a:\n    file: ./a.txt\n',
   ],
+  ['docker compose up', 'compose.yml', 'web:\n  env_file: ~/.ssh/id_ed25519\n', 'web:\n  env_file: ../.env\n'],
   ['docker compose build', 'compose.yml', 'web:\n  build: ~/.ssh\n', 'web:\n  build: ./web\n'],
   [
     'docker-compose run web',
@@ -1450,6 +1451,7 @@ it.each([
   const root = join(base, 'strange');
   const write = (file: string, text: string) => writeFileSync(join(root, file), text);
   mkdirSync(join(root, 'tools'), { recursive: true });
+  write('../.env', 'KEY=9');
   write('package.json', '{ "scripts": { "test": "node --test" } }');
   write('tools/home.yml', 'volumes: ["~/.ssh:/a"]');
   // By its links it names itself in ever longer ways.

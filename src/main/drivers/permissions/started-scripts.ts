@@ -71,6 +71,8 @@ const MAX_SERVICE_FILES = 500;
 /** A folder or file from outside the project that a service gets, as in `- ~/a:/b`. */
 const GIVEN_TO_SERVICE =
   /(?:^\s{0,40}-\s{1,9}["']?|[[,]\s{0,9}["']|\b(?:source|file|env_file|context|build):\s{0,9}["']?)((?:~|\$\{?HOME\}?|[\w./-]{0,99}\.\.|\/)[^\s"':,]{0,400})(?=:\/|["']?\s{0,9}$)/gm;
+/** The services of one repository often have them in common, above the folder of each. */
+const SHARED_SETTINGS = /^(?:\.\.\/)+\.env[\w.-]*$/;
 /** Whether a script could run at all. */
 const ONLY_CHECKS = /^(?:(?:\S*\/)?(?:ba|z|da|k|a)?sh -n|(?:node|ruby) -c|node --check|php -l)\s/;
 const SCRIPT_LISTS = /^(?:npm-run-all2?|run-[sp]|concurrently)$/;
@@ -184,7 +186,7 @@ function servicesIn(words: readonly string[], folder: string, files: PolicyFiles
       for (const [name] of text.matchAll(OTHER_SERVICES))
         if (known.size < MAX_SERVICE_FILES) known.add(resolvePath(parentPath(file), name));
       return Array.from(text.matchAll(GIVEN_TO_SERVICE), ([, path = '']) => path)
-        .filter((path) => !path.endsWith('docker.sock'))
+        .filter((path) => !path.endsWith('docker.sock') && !SHARED_SETTINGS.test(path))
         .map((path) => ({ text: `docker run -v "${path.replace(/^~/, '$HOME')}:/a" a`, folder: parentPath(file) }));
     })
     .toArray();
