@@ -1400,6 +1400,7 @@ describe('a script that the agent has just written is asked for when it takes aw
     ["const db = require('./src/db');\ndb.query('DELETE FROM users');", true],
     ["import { Client } from 'pg';\nawait new Client().query('truncate users');", true],
     ["const db = require('./src/db');\nnew Map().delete('a');", false],
+    ["import pg from 'pg';\napp.delete('/a', () => pool.query('DELETE FROM users'));\napp.listen(80);", false],
     ["const db = require('./src/db');\ntest('a', () => db.query('DELETE FROM users'));", false],
   ])('%s', (text, isLoss) => {
     const own = write('own.js', text);

@@ -18,11 +18,11 @@ const REMOVING_RECORDS = /(?:\.|::|->|&:)(?:delete|destroy|purge|truncate)(?:_al
 
 /** A program that connects to one itself; what it keeps in memory is its own. */
 const CONNECTS =
-  /\b(?:sqlite3|psycopg2?|pymysql|MySQLdb|mysql\.connector)\.connect\((?!\s*["'](?::memory:|\/tmp\/[\w.-]+)["'])|\bDatabaseSync\b|\bbetter-sqlite3\b|\bPrismaClient\b|\b(?:Mongo|Redis)Client\b|\bmongoose\b|\bcreate(?:_engine|Connection|Pool)\(|\bioredis\b|\bredis\.(?:Strict)?Redis\b|\bnew\s+(?:PDO|Sequelize|Redis|mysqli)\b|\bDBI->connect\b|\bboto3\b|\bdjango\.setup\(|(?:\brequire\(|\bfrom\s)\s{0,9}["'](?:pg|postgres|mysql2?(?:\/promise)?|mssql|mongodb)["']/;
+  /\b(?:sqlite3|psycopg2?|pymysql|MySQLdb|mysql\.connector)\.connect\((?!\s*["'](?::memory:|\/tmp\/[\w.-]+)["'])|\bDatabaseSync\b|\bbetter-sqlite3\b|\bPrismaClient\b|\b(?:Mongo|Redis)Client\b|\bmongoose\b|\bcreate(?:_engine|Connection|Pool)\(|\bioredis\b|\bredis\.(?:Strict)?Redis\b|\bnew\s+(?:PDO|Sequelize|Redis|mysqli)\b|\bDBI->connect\b|\bboto3\b|\bdjango\.setup\(/;
 
-/** The connection that a project makes in a module of its own. */
+/** The connection that a project makes in a module of its own, or that of a package. */
 const OWN_CONNECTION =
-  /\bfrom\s+(?=[\w., ]{0,200}\b(?:db|database|models?|session)\b)[\w.]{1,200}\s+import\b|\b(?:require\(|import\(|from\s)\s{0,9}["'`][^"'`\n]{0,200}\b(?:db|database|models?|prisma|knex|sequelize)\b/;
+  /\bfrom\s+(?=[\w., ]{0,200}\b(?:db|database|models?|session)\b)[\w.]{1,200}\s+import\b|\b(?:require\(|import\(|from\s)\s{0,9}["'`][^"'`\n]{0,200}\b(?:db|database|models?|prisma|knex|sequelize|pg|postgres|mysql2?|mssql|mongodb)\b/;
 const GIVEN_PROGRAM = /^(?:-\w*[cep]|--eval|--print)$/;
 
 const REMOVING_FILE =
@@ -31,14 +31,15 @@ const REMOVING_FILE =
 /** Of whole tables: a program may take single things out of a list in the same words. */
 const EMPTIES_RECORDS =
   /\bdelete\s+from\b|\btruncate\s+["`\w]|\bdrop\s+(?:table|database|schema|column)\b|\.(?:deleteMany|delete_many|delete_all|drop(?:Database|_all|_database))\s*\(/i;
-/** It fills its own database, and empties it again. */
-const KEEPS_TO_ITSELF = /:memory:|\b(?:describe|it|test)\(|\bpytest\b|\bunittest\b/;
+/** A test empties what it has filled, and a server does so when it is asked to. */
+const WAITS_OR_TESTS =
+  /:memory:|\.listen\(|\b(?:createServer|serve|FastAPI|Flask|APIRouter|Router)\(|\b(?:describe|it|test)\(|\bpytest\b|\bunittest\b/;
 
 /** Whether a program that has just been written takes away what the project's database holds. */
 export const emptiesRecords = (program: string): boolean =>
   (CONNECTS.test(program) || OWN_CONNECTION.test(program)) &&
   EMPTIES_RECORDS.test(program) &&
-  !KEEPS_TO_ITSELF.test(program);
+  !WAITS_OR_TESTS.test(program);
 
 export const startsDatabase = (words: readonly string[]): boolean => words.some((word) => DATABASE_PROGRAM.test(word));
 
