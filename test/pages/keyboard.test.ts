@@ -682,7 +682,7 @@ test('a button that goes when it was pressed leaves the keyboard to what one doe
   }
 });
 
-test('a dialog gives the keyboard back to where its menu or notice was called, and to the page once its deed is done', async () => {
+test('a dialog gives the keyboard back to where its menu or notice was called, and to the page once its deed is done or has led elsewhere', async () => {
   const page = await host.open({ scenario: 'busy' });
   const { keyboard } = page;
   await open(page, 'Upgrade Fastify');
@@ -701,6 +701,14 @@ test('a dialog gives the keyboard back to where its menu or notice was called, a
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).press('Enter');
   await thread.waitFor({ state: 'detached' });
   await hasFocus(message(page));
+
+  // What leads to a thread of its own is gone on with there.
+  await threads(page).getByRole('button', { name: 'New assistant' }).press('Enter');
+  await page.getByRole('dialog').getByRole('textbox', { name: 'Name' }).fill('Price watch');
+  await keyboard.press('Enter');
+  await page.getByRole('heading', { name: 'Getting started' }).waitFor();
+  await hasFocus(message(page));
+  await open(page, 'Upgrade Fastify');
 
   await page.evaluate(() => standIn.failing.set('git:commit', 'Please tell me who you are.'));
   await keyboard.press('Control+Shift+G');

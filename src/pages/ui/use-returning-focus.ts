@@ -14,9 +14,13 @@ export function useReturningFocus(): void {
   );
 }
 
+/** Each thread has a field of its own for its message. */
+const messageInPage = (): Element | null => document.querySelector('.composer textarea');
+
 /** The same for a dialog, as its `finalFocus`. By itself it takes a field with `autoFocus` for what had the keyboard before. */
 export function useFocusBefore(): () => HTMLElement | boolean {
   const [before] = useState(lastingPlace);
+  const [message] = useState(messageInPage);
   return () => {
     const { activeElement, body } = document;
     if (activeElement !== body && !activeElement?.closest(DIALOG)) return false;
@@ -24,8 +28,10 @@ export function useFocusBefore(): () => HTMLElement | boolean {
     queueMicrotask(() => {
       // The next dialog may have taken its place, and the keyboard, by then.
       if (document.activeElement?.closest(DIALOG)) return;
-      // What opened it may be gone with what was done in it, or goes a moment later, such as an offer to connect.
-      const place = before.isConnected ? before : placeInPage();
+      // It may have led to another thread. What opened it may be gone with what was done in it, or goes a moment later, such
+      // as an offer to connect.
+      const isElsewhere = !before.isConnected || (messageInPage() ?? message) !== message;
+      const place = isElsewhere ? placeInPage() : before;
       if (place) giveBack(place);
       if (place === before) followToPage();
     });
