@@ -161,8 +161,9 @@ test('a bare failure becomes an issue a person can read', () => {
   for (const words of [
     '404 model "large-9" not found, try pulling it first',
     '404 No endpoints found that support tool use.',
+    'unexpected status 404 Not Found: The model `large-9` does not exist, url: https://llm.example/v1/responses',
   ])
-    expect(harnessFailureIssue(words, 'pi', 'Pi', { providerId: 'tdl-mine' }).message).toBe(words);
+    expect(harnessFailureIssue(words, 'pi', 'Pi', { providerId: 'tdl-mine', statusCode: 404 }).message).toBe(words);
   const ofTool = 'MCP error -32001: Request timed out';
   expect(harnessFailureIssue(ofTool, 'pi').message).toBe(ofTool);
   expect(harnessFailureIssue('No credit left', 'pi')).toMatchObject({ kind: 'billing', retryable: false });

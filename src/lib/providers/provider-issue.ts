@@ -256,7 +256,9 @@ export function harnessFailureIssue(
   const isOwn = isReroruvCustomProviderId(known.providerId ?? '');
   const presented = presentProviderError(raw);
   const reason = presented.message.replace(STATED_STATUS, '').trim();
-  const isRouteMissing = isOwn && ROUTE_REFUSALS.includes(statusCode) && NAMES_ROUTE.test(reason);
+  // Codex names the address behind whatever the provider said.
+  const isRouteMissing =
+    isOwn && ROUTE_REFUSALS.includes(statusCode) && NAMES_ROUTE.test(reason) && !isUnknownModel(reason);
   const explained = connection ?? (isRouteMissing ? NO_SUCH_ROUTE : undefined);
   const { message, rawError } = explained ? { message: explained, rawError: raw.trim() } : presented;
   const resets = isUsageResetWaitIssue({ kind });
