@@ -39,11 +39,11 @@ export class Browser {
     this.downloads = join(options.profile, 'blob-downloads');
     this.#extension = join(options.profile, 'window-helper');
     writeHelperExtension(this.#extension);
-    forgetSessions(options.profile);
+    forgetPages(options.profile);
     this.#process = new BrowserProcess({ ...options, flags: windowFlags(options) });
     this.root = this.#process.connection.root;
     this.ended = this.#process.ended;
-    void this.ended.then(() => forgetSessions(options.profile));
+    void this.ended.then(() => forgetPages(options.profile));
     this.#process.failure().catch(this.#helper.reject);
     this.#helper.promise.catch(() => {});
     this.root.on('Target.attachedToTarget', (event) => this.#attached(event));
@@ -124,12 +124,17 @@ export class Browser {
   }
 }
 
-/** No page comes back to what it held for its session. The browser has written it down, words of the user among it. */
-function forgetSessions(profile: string): void {
-  try {
-    rmSync(join(profile, 'Default/Session Storage'), { recursive: true, force: true });
-  } catch {
-    // A browser that is still ending writes there. The next one begins without it.
+/**
+ * No page comes back to what it held for its session. The browser has written it down, words of the user among it. And
+ * where a loss of power has emptied a file of its workers, it starts none the next time, so no window would open.
+ */
+function forgetPages(profile: string): void {
+  for (const name of ['Session Storage', 'Service Worker']) {
+    try {
+      rmSync(join(profile, 'Default', name), { recursive: true, force: true });
+    } catch {
+      // A browser that is still ending writes there. The next one begins without it.
+    }
   }
 }
 
