@@ -55,6 +55,7 @@ test.each([
   ],
   ['The thread could not be saved: database or disk is full', /: the disk is full\./],
   ['It is lost. UNKNOWN: unknown error, write', /^It is lost\. The disk is full\./],
+  ['disk I/O error', /^The disk fails to read or write\. Copy /],
   ['Unknown system error -122: Unknown system error -122, write', /^The disk is full\./],
   ['It is lost. ENOSPC: no space left on device, write', /^It is lost\. The disk is full\./],
   ['EWHAT: something new, open', 'EWHAT: something new, open'],

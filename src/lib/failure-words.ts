@@ -66,10 +66,13 @@ function exitInWords(how: string, rest: string): string {
 
 /** A failure of the system as Node.js puts it into a message, or SQLite. Of a used-up quota Node.js knows no name. */
 const SYSTEM_FAILURE =
-  /\b(E[A-Z]{2,}): [a-z][^,\n]*, \w+(?: '([^'\n]*)')?(?: -> '([^'\n]*)')?$|\bdatabase or disk is full$|\b(?:UNKNOWN: unknown error, (?:write|fsync|close|copyfile)\b|Unknown system error -(?:122|69): ).*$/gm;
+  /\b(E[A-Z]{2,}): [a-z][^,\n]*, \w+(?: '([^'\n]*)')?(?: -> '([^'\n]*)')?$|\b(?:database or disk is full|disk I\/O error)$|\b(?:UNKNOWN: unknown error, (?:write|fsync|close|copyfile)\b|Unknown system error -(?:122|69): ).*$/gm;
 /** Where new content waits under a name that nobody has given it: what fails is its folder, or the file whose place it takes. */
 const WAITING_FILE = /[\\/]\.[^\\/]+\.\d+\.[\da-f-]{36}\.tmp$/;
 const FULL = 'the disk is full. Make room there, then try again';
+/** Of a disk that fails, the system often lets everything be read and nothing written. */
+const FAILING =
+  'the disk fails to read or write. Copy what is not saved yet to another one, then have the disk checked';
 const SYSTEM_FAILURES: Record<string, (path: string) => string> = {
   ENOSPC: () => FULL,
   EDQUOT: () => FULL,
@@ -89,7 +92,8 @@ export function systemFailuresInWords(text: string): string {
   return text.replaceAll(SYSTEM_FAILURE, (raw, code?: string, named?: string, target?: string, at = 0) => {
     const folder = named?.replace(WAITING_FILE, '');
     const path = folder === named ? named : (target ?? folder);
-    const words = code === undefined ? FULL : SYSTEM_FAILURES[code]?.(path ?? 'a file');
+    const withoutCode = raw === 'disk I/O error' ? FAILING : FULL;
+    const words = code === undefined ? withoutCode : SYSTEM_FAILURES[code]?.(path ?? 'a file');
     if (words === undefined) return raw;
     const beginsSentence = /(?:^|[.!?\n]\s*)$/.test(text.slice(0, at));
     const beginsWithName = path !== undefined && words.startsWith(path);
