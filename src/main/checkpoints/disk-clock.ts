@@ -7,7 +7,7 @@ import type { CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
 /** Neither git nor a look at the project sees what lies there. */
 const OWN_FOLDER = '.reroruv-temp';
 /** A file that was written at once may seem a little older than that: the clock of the file system lags behind. */
-const CLOCK_STEP_MS = 20;
+export const CLOCK_STEP_MS = 20;
 /** What the way to another machine adds differs from time to time. */
 const SAME_MS = 100;
 /** By the numbers that Linux gives them: NFS, SMB, what programs such as SSHFS bring, Ceph, AFS, and folders that a host lends. */

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { CheckpointChange } from '../../lib/types/checkpoint.ts';
 import type { ToolRun, TurnWatch } from '../../lib/types/session.ts';
-import { timeHere } from './disk-clock.ts';
+import { CLOCK_STEP_MS, timeHere } from './disk-clock.ts';
 
 /** The app hears a little late that a tool has begun. */
 export const HEARD_LATE_MS = 100;
@@ -19,7 +19,7 @@ export function mayHaveChanged(runs: Iterable<ToolRun>, path: string, at: number
     if (wroteNothing) continue;
     // Who saved a file right before a tool that names it must still be told from that.
     const leeway = paths ? HEARD_LATE_MS : COMMAND_LEEWAY_MS;
-    if (at < from - (paths && hasFailed ? 0 : leeway) || at > to + leeway) continue;
+    if (at < from - (paths && hasFailed ? CLOCK_STEP_MS : leeway) || at > to + leeway) continue;
     if (!paths || paths.some((named) => isWithinDirectory(named, path))) return true;
   }
   return false;

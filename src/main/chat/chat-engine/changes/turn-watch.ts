@@ -5,6 +5,7 @@ import { bareToolName, isQuestionToolName, normalizedToolName } from '../../../.
 import type { SubagentPart, ToolPart } from '../../../../lib/types/agent-message.ts';
 import type { ProjectFingerprint, SessionRecord, TurnWatch } from '../../../../lib/types/session.ts';
 import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
+import { CLOCK_STEP_MS } from '../../../checkpoints/disk-clock.ts';
 import {
   COMMAND_LEEWAY_MS,
   HEARD_LATE_MS,
@@ -82,7 +83,8 @@ export function followRun(host: ChatEngine, record: SessionRecord, part: ToolPar
     for (const value of Object.values(part.state.input))
       if (typeof value === 'string') noteRead(watch, resolve(projectPath, value), known?.from ?? now);
   const hasFailed = status === 'error';
-  const isOlder = (path: string) => (timeOfFile(join(projectPath, path)) ?? Infinity) < (known?.from ?? 0);
+  const isOlder = (path: string) =>
+    (timeOfFile(join(projectPath, path)) ?? Infinity) < (known?.from ?? 0) - CLOCK_STEP_MS;
   watch.runs.set(callID, {
     from: known?.from ?? now,
     ...(isOver && { to: now }),
