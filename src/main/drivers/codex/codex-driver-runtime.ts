@@ -9,7 +9,7 @@ import { lastText } from '../../../lib/text-bounds.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf } from '../../../lib/wire-readers.ts';
-import { stopProcessGroup } from '../../base/process-group-stop.ts';
+import { stopChild } from '../../base/process-group-stop.ts';
 import { CODEX_HARNESS_ID, codexFailureIssue } from './codex-errors.ts';
 import { usageFigures } from './codex-stream-fold.ts';
 import { isEmptyReading, mapCodexRateLimits } from './codex-usage.ts';
@@ -31,7 +31,10 @@ const TURN_QUOTA_TIMEOUT_MS = 5_000;
 const MAX_RECOVERIES = 3;
 const MAX_STDERR = 4_000;
 const EXIT_TIMEOUT_MS = 5_000;
+const EXIT_GRACE_MS = 3_000;
 const LAST_WORDS_MS = 250;
+/** Codex takes these at once, whatever its network and its commands do. */
+const TAKEN_AT_ONCE: ReadonlySet<string> = new Set(['turn/start', 'turn/steer', 'turn/interrupt']);
 /** Outside of its plan mode Codex asks structured questions only when told that it may. */
 const CODEX_DEFAULT_QUESTION_CONFIG = 'features.default_mode_request_user_input=true';
 /** Newer releases keep no task list unless they are given its tool. */
@@ -95,6 +98,9 @@ export class CodexDriverRuntime {
       onRequest: (method, params, id) =>
         units.questions.handleServerRequest(host, id, method, isRecord(params) ? params : {}),
       onNotification: (method, params) => this.#notifications.handle(host, method, isRecord(params) ? params : {}),
+      onTimeout: (_id, method) => {
+        if (TAKEN_AT_ONCE.has(method)) this.#lose(host, 'Codex app-server stopped answering');
+      },
     });
     const host: AppServerHost = {
       child,
@@ -421,8 +427,8 @@ export class CodexDriverRuntime {
       [...activeTurns.values()]
         .filter((turn) => turn.host === host)
         .map((turn) => {
-          // It was over already: run again, its work would be done twice.
-          if (isOver(turn)) return this.finishAppServerTurn(turn);
+          // Run again, the work of one that was over would be done twice, and that of one that was stopped against a wish.
+          if (isOver(turn) || (turn.interrupted && !turn.failure)) return this.finishAppServerTurn(turn);
           const issue = recoverable
             ? this.gracefulAppServerIssue(error, turn.session.id)
             : this.#deliberateAppServerIssue(error);
@@ -455,24 +461,20 @@ export class CodexDriverRuntime {
   #bindAppServer(host: AppServerHost): void {
     const { child, peer } = host;
     const reader = new LineReader();
-    const fail = (error: string): void => {
-      this.#failAppServerHost(host, error, true).catch((problem: unknown) =>
-        this.#base.log.error('Codex turns could not be closed:', problem),
-      );
-    };
     child.stdout.on('data', (chunk: Buffer) => {
       for (const line of reader.push(chunk)) this.#consumeAppServerLine(peer, line);
     });
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
       host.stderrBuffer = lastText(host.stderrBuffer + text, MAX_STDERR);
     });
-    child.once('error', (error) => fail(error.message));
+    child.once('error', (error) => this.#lose(host, error.message));
     child.once('exit', (code, signal) => {
       const report = (): void => {
         const details = redact(stripVTControlCharacters(host.stderrBuffer).trim());
-        fail(`Codex app-server exited (${code ?? signal ?? 'unknown'})${details === '' ? '' : `: ${details}`}`);
-        // Tool servers outlive one that was killed.
-        killHost(host);
+        this.#lose(
+          host,
+          `Codex app-server exited (${code ?? signal ?? 'unknown'})${details === '' ? '' : `: ${details}`}`,
+        );
       };
       // Its last words may still be on their way, but a helper can hold the pipes open for ever.
       const limit = setTimeout(report, LAST_WORDS_MS);
@@ -481,6 +483,15 @@ export class CodexDriverRuntime {
         report();
       });
     });
+  }
+
+  /** It died or has hung, and its turns go on with another. */
+  #lose(host: AppServerHost, error: string): void {
+    this.#failAppServerHost(host, error, true).catch((problem: unknown) =>
+      this.#base.log.error('Codex turns could not be closed:', problem),
+    );
+    // Tool servers outlive one that was killed.
+    killHost(host);
   }
 
   #consumeAppServerLine(peer: JsonRpcPeer, line: string): void {
@@ -580,7 +591,7 @@ export class CodexDriverRuntime {
 
 /** The launcher, the server behind it and the tool servers below that make up one group. */
 function killHost({ child }: AppServerHost): void {
-  if (child.pid !== undefined) stopProcessGroup(child.pid, 'SIGTERM');
+  void stopChild(child, EXIT_GRACE_MS);
 }
 
 export function messageOf(error: unknown, fallback: string): string {

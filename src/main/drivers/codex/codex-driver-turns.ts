@@ -15,6 +15,7 @@ import { openPartEvents, turnMessages } from './codex-turn-messages.ts';
 
 /** A message that joins a turn of before has no beginning of its own. */
 const TURN_BEGIN_TIMEOUT_MS = 5_000;
+const INTERRUPT_TIMEOUT_MS = 10_000;
 const TURN_IS_OVER = /no active turn to steer/i;
 
 /** Which turns run on app servers, and how words join them and they are stopped. */
@@ -88,13 +89,15 @@ export class CodexDriverTurns {
     try {
       // Otherwise only agents that it started are still at work.
       if (!active.completionReceived)
-        await runtime.appServerRequest(active.host, 'turn/interrupt', {
-          threadId: active.nativeThreadId,
-          turnId: active.turnId,
-        });
+        await runtime.appServerRequest(
+          active.host,
+          'turn/interrupt',
+          { threadId: active.nativeThreadId, turnId: active.turnId },
+          INTERRUPT_TIMEOUT_MS,
+        );
     } catch (error) {
-      // It may have ended by itself meanwhile.
-      if (isOver(active)) return;
+      // It may have ended by itself meanwhile, or with its server.
+      if (isOver(active)) return active.settled;
       if (!active.completionReceived) {
         await runtime.finishAppServerTurn(active, messageOf(error, 'Codex turn could not be interrupted'));
         throw error;

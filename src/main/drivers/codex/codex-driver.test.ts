@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -7,6 +7,7 @@ import { driverServices } from '../../../../test/support/driver-services.ts';
 import { providerRecord } from '../../../../test/support/provider-record.ts';
 import { InactiveQuestionTurnError } from '../../../lib/driver-errors.ts';
 import { APP_REFUSALS } from '../../../lib/conversation/app-refusals.ts';
+import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { CliTurnCommand, TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { Utility } from '../../../lib/types/utility.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
@@ -194,6 +195,50 @@ test('a turn goes on by itself after three deaths in a row, and no more', () => 
     [false, 3],
   ]);
 });
+
+test('a server that has hung is replaced when a turn on it is stopped', async () => {
+  const bin = join(folder, 'bin');
+  mkdirSync(bin);
+  // It answers until it is to stop.
+  const program = `#!${process.execPath}
+    const say = (message) => process.stdout.write(JSON.stringify(message) + '\\n');
+    let isDeaf = false;
+    require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
+      const { id, method } = JSON.parse(line);
+      isDeaf ||= method === 'turn/interrupt';
+      if (isDeaf || id === undefined) return;
+      const turn = { id: 't' + process.pid };
+      say({ id, result: { thread: { id: 'n' }, turn } });
+      if (method === 'turn/start') say({ method: 'turn/started', params: { threadId: 'n', turn } });
+    });
+    process.on('SIGTERM', () => {});`;
+  writeFileSync(join(bin, 'codex'), program, { mode: 0o755 });
+  vi.stubEnv('PATH', `${bin}:${process.env['PATH']}`);
+  const driver = new CodexDriver({
+    ...driverServices([]),
+    storage: new StorageEngine({ root: join(folder, 'hung') }),
+    environment: { HOME: folder },
+  });
+  const heard: AgentEvent[] = [];
+  driver.onEvent((event) => heard.push(event));
+  const sessionId = await driver.createSession(folder, 'Import');
+  const prompt = { sessionId, text: 'Hello', attachments: [], settings: {} };
+  await driver.sendPrompt(folder, prompt);
+  const [hung] = driver.appServerHosts;
+
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const stopped = driver.abort(folder, sessionId);
+  await vi.waitFor(() => expect(hung?.peer.pendingCount).toBe(1));
+  vi.advanceTimersByTime(10_000);
+  vi.useRealTimers();
+  await stopped;
+  expect(heard.map(({ type }) => type)).toEqual(['session.idle']);
+  await driver.sendPrompt(folder, prompt);
+  expect(driver.hasActiveTurn(sessionId)).toBe(true);
+  await vi.waitFor(() => expect(hung?.child.signalCode).toBe('SIGKILL'), 10_000);
+  driver.dispose();
+  vi.unstubAllEnvs();
+}, 30_000);
 
 test('a command keeps its place, however late it ends', () => {
   const { driver } = new TestDriver().units;
