@@ -1,4 +1,4 @@
-import { realpath } from 'node:fs/promises';
+import { realpath, rename } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { errorText } from '../../../lib/error-text.ts';
 import type { GitBranch, GitRemoteUpdate, GitStatus } from '../../../lib/types/source-control/git.ts';
@@ -172,19 +172,24 @@ async function removeWorktreesForBranch(
  * none with submodules.
  */
 async function removeWorktree(git: GitClient, name: string, path: string): Promise<void> {
-  const force = (await holdsOnlySubmodules(path).catch(() => false)) ? ['--force'] : [];
+  const isClean = await holdsNoChanges(path).catch(() => false);
+  const force = isClean && (await holdsOnlySubmodules(path).catch(() => false)) ? ['--force'] : [];
   const aside = temporaryPathBeside(path);
-  const isAside = await git.run('worktree', 'move', path, aside).then(
-    () => true,
-    () => false,
-  );
+  // One that stays is not moved: programs may be at work in it, and after a crash nobody would look for it there.
+  const isAside =
+    isClean &&
+    (await git.run('worktree', 'move', path, aside).then(
+      () => true,
+      () => false,
+    ));
   try {
     await git
       // Git would erase new files that the user has it leave out of a status.
       .with({ config: [['status.showUntrackedFiles', 'normal']] })
       .run('worktree', 'remove', ...force, isAside ? aside : path);
   } catch (error) {
-    if (isAside) await git.run('worktree', 'move', aside, path);
+    // Git knows no more of one that it could erase only in part, such as where files belong to another user.
+    if (isAside) await git.run('worktree', 'move', aside, path).catch(() => rename(aside, path));
     if (/contains modified or untracked files|containing submodules/.test(errorText(error)))
       throw new GitRefusal(
         `The checkout of ${name} in ${path} holds work that is in no commit or was never pushed, so nothing was deleted`,
@@ -193,13 +198,15 @@ async function removeWorktree(git: GitClient, name: string, path: string): Promi
   }
 }
 
-/** Git removes a checkout with submodules only by force, with whatever else is in it. */
-async function holdsOnlySubmodules(checkout: string): Promise<boolean> {
+async function holdsNoChanges(checkout: string): Promise<boolean> {
   const status = ['status', '--porcelain', '--ignore-submodules=none', '--untracked-files=normal'];
+  return (await gitText(checkout, [...CHECKOUT_OF_ITS_OWN, ...status])) === '';
+}
+
+/** Git removes a clean checkout with submodules only by force. */
+async function holdsOnlySubmodules(checkout: string): Promise<boolean> {
   return (
-    (await pathIsAccessible(join(checkout, '.gitmodules'))) &&
-    (await gitText(checkout, [...CHECKOUT_OF_ITS_OWN, ...status])) === '' &&
-    (await readUnpushedSubmodules(checkout)).length === 0
+    (await pathIsAccessible(join(checkout, '.gitmodules'))) && (await readUnpushedSubmodules(checkout)).length === 0
   );
 }
 

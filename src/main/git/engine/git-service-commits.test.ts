@@ -1,4 +1,13 @@
-import { appendFileSync, existsSync, globSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  globSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
@@ -177,7 +186,10 @@ test('branches are listed with their remotes and worktrees, and a worktree with 
   tree.write({ unsaved: '' });
   const other = repo.worktree(at('disk'), 'other');
   renameSync(other.path, at('unplugged'));
+  const { ctimeMs } = statSync(tree.path);
   await expect(git.deleteBranch(repo.path, 'feature', true)).rejects.toThrow(`${tree.path} holds work`);
+  // Whatever is at work there would lose its folder for a while.
+  expect(statSync(tree.path).ctimeMs).toBe(ctimeMs);
   renameSync(at('unplugged'), other.path);
   expect(other.git('branch', '--show-current')).toBe('other');
   rmSync(join(other.path, '.git'));
