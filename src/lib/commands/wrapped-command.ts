@@ -27,7 +27,7 @@ const WRAPPERS: Readonly<Record<string, string>> = {
   chronic: '',
   unbuffer: '',
   'dbus-run-session': '',
-  watchexec: 'EdefiNorsw',
+  watchexec: 'Edefiosw',
   screen: 'cehpSTtX',
   'systemd-run': 'HMpu',
   busybox: '',

@@ -1329,6 +1329,7 @@ describe('what a file of the project has a program do outside of it is asked for
     ['nix develop -c ./a.sh', 'a.sh', away],
     ['screen -dmS dev ./a.sh', 'a.sh', away],
     ['tmux new-session -d -s dev ./a.sh', 'a.sh', away],
+    ['watchexec -r ./a.sh', 'a.sh', away],
     ['npx env-cmd -f .env.example ./a.sh', 'a.sh', away],
     ["onchange 'src/**' -- ./a.sh", 'a.sh', away],
     ['cd src && cd - && ./a.sh', 'a.sh', away],
