@@ -593,7 +593,7 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
       await sent;
       await driver.next('session.idle');
       expect(await driver.next('session.error')).toMatchObject({ error: expect.stringContaining('gone/model-x') });
-    } else await expect(sent).rejects.toThrow(differs.missingProvider ?? 'The provider "gone" is not available');
+    } else await expect(sent).rejects.toThrow(differs.missingProvider ?? 'The provider of this model was deleted');
     expect(model.requests).toHaveLength(asked);
   });
 
