@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import type { AgentEvent } from '../src/lib/types/agent-event.ts';
 import type { Utility } from '../src/lib/types/utility.ts';
@@ -253,6 +253,25 @@ describe('what goes wrong is told', () => {
     expect(await shy.next('session.error')).toMatchObject({ error: 'Not today' });
     model.script({ text: 'One word after the other comes out slowly', paceMs: 300 });
     expect(await shy.ask(session, 'Hello?')).toBe('One word after the other comes out slowly');
+  });
+
+  test('one that hangs as it opens a session holds up no turn after a stop', async () => {
+    using stuck = home.driverFor(home.testAgent({ stuck: true }));
+    await prepare(session, 'told', stuck);
+    const hung = stuck.driver.sendPrompt(home.project, {
+      sessionId: session,
+      text: 'Hello',
+      attachments: [],
+      settings: {},
+    });
+    await waitFor(() => existsSync(join(home.environment['HOME']!, 'opened')) || undefined);
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    await stuck.driver.abort(home.project, session);
+    vi.advanceTimersByTime(60_000);
+    vi.useRealTimers();
+    await hung;
+    model.script({ text: 'Here' });
+    expect(await stuck.ask(session, 'Hello?')).toBe('Here');
   });
 
   test('nonsense is passed over, and what the app does not offer is refused', async () => {

@@ -23,6 +23,8 @@ interface Options {
   modern?: boolean;
   /** It does not start the first time, and takes long to end. */
   shy?: boolean;
+  /** The first session never opens. */
+  stuck?: boolean;
   /** It tells what its work cost: a quarter of a dollar for each message. */
   priced?: boolean;
 }
@@ -96,6 +98,11 @@ const handlers: Record<string, (params: UnknownRecord) => unknown> = {
 
   'session/new'({ cwd, mcpServers }) {
     assertOpens('session/new', cwd, mcpServers);
+    const tried = join(home, 'opened');
+    if (options.stuck && !existsSync(tried)) {
+      writeFileSync(tried, '');
+      return new Promise(() => undefined);
+    }
     const session: Session = {
       id: randomUUID(),
       folder: cwd,

@@ -58,6 +58,8 @@ const AUXILIARY_TURN_WAIT_MS = 20_000;
 const AUXILIARY_TIMEOUT_MS = 60_000;
 const POLL_MS = 250;
 const ABORT_GRACE_MS = 5_000;
+/** For an agent that may yet come up for the next turn. */
+const OPENING_GRACE_MS = 60_000;
 /** An agent that refuses a further message does so at once; the others answer it at the end of the turn. */
 const STEER_REFUSAL_MS = 1_500;
 const REJECTION_MS = 1_000;
@@ -150,7 +152,9 @@ export class AcpDriver extends SessionDriver {
     this.emit({ type: 'session.status', sessionId, status: { state: 'working' } });
     try {
       if (!(await this.#mayLoad(projectPath, options))) throw new Error(unallowedPrograms(this.name));
-      const binding = await this.#bind(projectPath, session, settings.modelId);
+      if (!this.#isRunning(turn)) return;
+      turn.opening = this.#bind(projectPath, session, settings.modelId);
+      const binding = await turn.opening;
       const { process, acpSessionId, opening } = binding;
       // It may have refused the model that was chosen.
       if (isSelectableModel(settings.modelId))
@@ -200,7 +204,10 @@ export class AcpDriver extends SessionDriver {
     turn.cancelledByApp = true;
     const { process } = turn;
     const session = this.sessionCache.get(sessionId);
-    if (!process) return this.#endTurn(turn, session);
+    if (!process) {
+      this.#limitOpening(turn);
+      return this.#endTurn(turn, session);
+    }
     this.#cancel(sessionId);
     if (await turn.endsWithin(ABORT_GRACE_MS)) return;
     // Left alone, a deaf agent would go on changing files.
@@ -234,6 +241,14 @@ export class AcpDriver extends SessionDriver {
     if (!binding?.opening) return;
     if (binding.process.owner === sessionId) this.#processes.stop(binding.process);
     else this.#unbind(sessionId);
+  }
+
+  /** The next turn waits for the same agent, and would wait as long for one that has hung. */
+  #limitOpening({ opening, sessionId }: AcpTurn): void {
+    if (!opening) return;
+    const limit = setTimeout(() => this.#processes.stopOwn(sessionId), OPENING_GRACE_MS).unref();
+    const opened = () => clearTimeout(limit);
+    opening.then(opened, opened);
   }
 
   /** One at a time: the session of a turn may still be opened ahead of it. */

@@ -73,6 +73,11 @@ export class AcpProcesses {
     process.transport.stop();
   }
 
+  /** The one that a session has to itself. */
+  stopOwn(sessionId: string): void {
+    for (const process of this.#running) if (process.owner === sessionId) this.stop(process);
+  }
+
   stopIn(projectPath: string): void {
     for (const process of this.#runningIn(projectPath)) this.stop(process);
   }

@@ -35,6 +35,8 @@ export class AcpTurn {
   readonly projectPath: string;
   readonly isAuxiliary: boolean;
   readonly fold: AcpTurnFold;
+  /** Settles once the agent has a session for it, or won't. */
+  opening: Promise<AcpSessionBinding> | undefined;
   /** Set once the agent has the prompt. */
   process: AcpProcess | undefined;
   /** Prompts that the agent has not answered. */
