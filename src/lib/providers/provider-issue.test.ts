@@ -153,8 +153,15 @@ test('a bare failure becomes an issue a person can read', () => {
     '404: 404 page not found',
     '404 Invalid URL (POST /v1/responses)',
     'tdl-mine API error (404): {"message":"Invalid URL (POST /v1/responses)","type":"invalid_request_error"}',
+    'unexpected status 404 Not Found: 404 page not found, url: https://llm.example/responses',
+    'unexpected status 404 Not Found: Unknown error, url: https://llm.example/responses',
   ])
-    expect(harnessFailureIssue(words, 'pi', 'Pi', { providerId: 'tdl-mine' })).toMatchObject({
+    expect(
+      harnessFailureIssue(words, 'pi', 'Pi', {
+        providerId: 'tdl-mine',
+        ...(words.startsWith('unexpected') && { statusCode: 404 }),
+      }),
+    ).toMatchObject({
       message: expect.stringContaining('Check both in Settings, under Providers.'),
       rawError: words,
     });
@@ -162,6 +169,7 @@ test('a bare failure becomes an issue a person can read', () => {
     '404 model "large-9" not found, try pulling it first',
     '404 No endpoints found that support tool use.',
     'unexpected status 404 Not Found: The model `large-9` does not exist, url: https://llm.example/v1/responses',
+    'unexpected status 404 Not Found: This deployment is paused, url: https://llm.example/v1/responses',
   ])
     expect(harnessFailureIssue(words, 'pi', 'Pi', { providerId: 'tdl-mine', statusCode: 404 }).message).toBe(words);
   const ofTool = 'MCP error -32001: Request timed out';

@@ -188,9 +188,11 @@ export function isRefusedKey(error: string): boolean {
 const NO_SUCH_ROUTE =
   'This provider offers nothing at its address in its API style. Check both in Settings, under Providers. Many addresses end in /v1.';
 const ROUTE_REFUSALS: readonly (number | undefined)[] = [404, 405];
+/** Codex names the status before whatever the provider said, and the address behind it. */
+const AROUND_REASON = /^unexpected status \d+ [^:]*: |, url: .*$/g;
 /** Other reasons are the provider's own, such as a model that calls no tools. */
 const NAMES_ROUTE =
-  /^(?:404 )?(?:(?:page|file|path|endpoint|method|resource) )?not (?:found|allowed)\b|no body|^<|\b(?:url|route)\b|^cannot \w+ \/|endpoint or method/i;
+  /^unknown error$|^(?:404 )?(?:(?:page|file|path|endpoint|method|resource) )?not (?:found|allowed)\b|no body|^<|\b(?:url|route)\b|^cannot \w+ \/|endpoint or method/i;
 
 /** Some name a command of the agent's own, which nobody can give here. */
 const GIVES_NO_REASON = /^(?:forbidden)?$|no body|^<|\/login/i;
@@ -256,9 +258,8 @@ export function harnessFailureIssue(
   const isOwn = isReroruvCustomProviderId(known.providerId ?? '');
   const presented = presentProviderError(raw);
   const reason = presented.message.replace(STATED_STATUS, '').trim();
-  // Codex names the address behind whatever the provider said.
   const isRouteMissing =
-    isOwn && ROUTE_REFUSALS.includes(statusCode) && NAMES_ROUTE.test(reason) && !isUnknownModel(reason);
+    isOwn && ROUTE_REFUSALS.includes(statusCode) && NAMES_ROUTE.test(reason.replaceAll(AROUND_REASON, ''));
   const explained = connection ?? (isRouteMissing ? NO_SUCH_ROUTE : undefined);
   const { message, rawError } = explained ? { message: explained, rawError: raw.trim() } : presented;
   const resets = isUsageResetWaitIssue({ kind });
