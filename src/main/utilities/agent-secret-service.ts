@@ -139,10 +139,14 @@ export class AgentSecretService {
     return environment;
   }
 
-  /** Before a harness's own transcript is read: it may hold what the thread collected in an earlier run of the app. */
-  async loadSecretMasks(threadId: string): Promise<void> {
-    const load = this.#maskLoads.get(threadId) ?? this.secretEnvironment(threadId).then(() => {});
-    this.#maskLoads.set(threadId, load);
+  /**
+   * Before a harness's own transcript is read: it may hold what the thread's commands got in an earlier run of the app. That is
+   * read once, since a closed keychain asks the person each time. Until it can be, only what the thread collected is known.
+   */
+  async loadSecretMasks(threadId: string, readEnvironment?: () => Promise<unknown>): Promise<void> {
+    const load =
+      this.#maskLoads.get(threadId) ?? (readEnvironment?.() ?? this.secretEnvironment(threadId)).then(() => {});
+    if (readEnvironment) this.#maskLoads.set(threadId, load);
     await load;
   }
 

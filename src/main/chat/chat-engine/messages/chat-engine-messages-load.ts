@@ -111,7 +111,7 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     const isAtWorkHere = () => this.host.sessionRegistry.get(sessionId)?.activeTurnId !== undefined;
     const isAtWork = async () => isAtWorkHere() || (await hasForeignTurn(this.host, projectId, threadId));
     if (!isAtWorkHere()) await driver.holdsSession?.(projectPath, sessionId);
-    await loadSecretMasks(state, thread.id, driverId);
+    await loadSecretMasks(state, { projectId, threadId }, driverId);
     const wasAtWork = await isAtWork();
     const stamped = stampHarnessId(
       maskMessages(thread.id, await driver.loadMessages(projectPath, sessionId)),

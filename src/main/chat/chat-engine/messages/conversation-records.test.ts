@@ -13,6 +13,7 @@ import { UNFOLLOWED } from '../../../threads/test-threads.ts';
 import { ThreadManager } from '../../../threads/thread-manager.ts';
 import { StorageEngine } from '../../../storage/storage-engine.ts';
 import { dailyLogRelativePath } from '../../../base/log-paths.ts';
+import { addSecretMask, forgetSecretMasks } from '../../../base/secret-masks.ts';
 import { turnStreamPath } from '../../../threads/turn-stream-log.ts';
 import { GeneratedArtifactService } from '../../generated-artifact-service.ts';
 import { ChatEngine } from '../chat-engine.ts';
@@ -21,6 +22,7 @@ import type { EngineServices } from '../engine-services.ts';
 import { MemoryCheckpoints } from '../test-engine.ts';
 import { PLAIN_OPTIONS, plainServices, takeDrivers } from '../test-services.ts';
 import { ALONE } from '../../../instances/test-instances.ts';
+import { AgentSecretService } from '../../../utilities/agent-secret-service.ts';
 import type { TurnCheckpoints } from '../../../checkpoints/turn-checkpoints.ts';
 import { episodeFromPieces, TokenUsageAttributionRecorder } from '../events/token-attribution.ts';
 import { mergeAgentMessages } from './chat-engine-message-merge.ts';
@@ -412,6 +414,22 @@ test('a conversation is what its harness says, merged into what is stored; a har
   await load.loadMessages('p', 't');
   expect(engine.sessionStatuses.get('s'), 'a turn that runs goes on').toEqual({ state: 'working' });
   expect(await load.loadMessages('p', 'unknown')).toEqual([]);
+});
+
+test("what an agent printed of its project's secrets in an earlier run of the app stays masked", async () => {
+  const printed = 'STRIPE_KEY is sk-live-4711';
+  const answer: AgentMessage = { id: 'a', role: 'assistant', parts: [text('a', 'y', printed)], createdAt: 2 };
+  await using fixture = await app(harness([answer]));
+  const { load } = fixture.start({
+    agentSecrets: new AgentSecretService(new StorageEngine(fixture), new Map() as never),
+    agentEnvironment: async ({ threadId }) => {
+      addSecretMask(threadId, 'sk-live-4711');
+      return {};
+    },
+  });
+  const masked = ['assistant: STRIPE_KEY is [REDACTED]'];
+  expect([said(await load.loadMessages('p', 't')), said(await fixture.stored())]).toEqual([masked, masked]);
+  forgetSecretMasks('t');
 });
 
 test('what was deleted in another instance does not come back from what its agent is remembered to have said', async () => {

@@ -24,8 +24,8 @@ export function driverProviders(
 
 /** Before an agent's own transcript is read: it may hold any secret that the agent had in an earlier run of the app. */
 export async function loadSecretMasks(
-  state: Pick<EngineServices, 'agentSecrets' | 'baseUrlProviders' | 'secretVault'>,
-  threadId: string,
+  state: Pick<EngineServices, 'agentEnvironment' | 'agentSecrets' | 'baseUrlProviders' | 'secretVault'>,
+  { projectId, threadId }: { projectId: string; threadId: string },
   harnessId: string,
 ): Promise<void> {
   addKeyMasks(process.env);
@@ -33,5 +33,9 @@ export async function loadSecretMasks(
   const keys = (await baseUrlProviders.listEnabled(harnessId)).flatMap(({ apiKeyRef }) => apiKeyRef ?? []);
   // One that can't be read now is no reason to hide the conversation.
   await Promise.allSettled(keys.map((reference) => secretVault.resolve(reference)));
-  await state.agentSecrets?.loadSecretMasks(threadId);
+  const { agentEnvironment } = state;
+  await state.agentSecrets?.loadSecretMasks(
+    threadId,
+    agentEnvironment && (() => agentEnvironment({ projectId, threadId, directory: '' })),
+  );
 }

@@ -85,7 +85,7 @@ async function giveUp(
 async function syncTranscript(host: ChatEngine, driver: AgentDriver, session: OrphanedSession): Promise<number> {
   const { projectId, threadId, projectPath, previousHarnessId, previousAccountId, previousSessionId } = session;
   const account = await host.state.accountRegistry.resolve(previousHarnessId, previousAccountId);
-  await loadSecretMasks(host.state, threadId, previousHarnessId);
+  await loadSecretMasks(host.state, session, previousHarnessId);
   const reported = stampHarnessId(await driver.loadMessages(projectPath, previousSessionId), previousHarnessId);
   if (reported.length === 0) return 0;
   const stamped = stampAccount(reported, account.id, account.label);

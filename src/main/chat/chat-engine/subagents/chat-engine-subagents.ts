@@ -336,7 +336,7 @@ export class ChatEngineSubagents extends EngineUnit {
   async #load(child: ChildSession, waitForFlush: boolean): Promise<AgentMessage[]> {
     const { sessionId, projectPath, driverId, accountId } = child;
     const driver = await this.host.units['providers-accounts'].driverForAccount(driverId, accountId);
-    await loadSecretMasks(this.host.state, child.threadId, driverId);
+    await loadSecretMasks(this.host.state, child, driverId);
     const loading =
       driver.loadSubagentMessages?.(projectPath, sessionId, { waitForFlush }) ??
       driver.loadMessages(projectPath, sessionId);
