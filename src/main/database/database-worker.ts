@@ -5,7 +5,8 @@ import { takeDueBackup, takeDueTask } from './periodic-maintenance.ts';
 import type { RequestMessage, WorkerMessage, WorkerRequest, WorkerStartData } from './worker-protocol.ts';
 import { WorkerServer } from './worker-server.ts';
 
-const MAINTENANCE_POLL_MS = 10 * 60_000;
+/** Many have the app open for minutes at a time, and need a backup as well. */
+const MAINTENANCE_POLL_MS = 3 * 60_000;
 const FORGET_POLL_MS = 60_000;
 const FORGET_GAP_MS = 100;
 /** All maintenance but the backup waits until nobody has asked for anything for this long. */
