@@ -91,7 +91,8 @@ test('a replaced key is followed, a foreign one said once, and a missing keychai
 
   safeStorage.available = false;
   await expect(secrets.save('lost')).rejects.toThrow(VaultUnavailableError);
-  expect(await secrets.resolveOrNull(ref)).toBeNull();
+  await expect(secrets.resolveOrNull(ref)).rejects.toThrow(VaultUnavailableError);
+  expect(await secrets.resolveOrNull('unknown')).toBeNull();
   expect(secrets.isAvailable()).toBe(false);
   // It was opened since.
   safeStorage.available = true;

@@ -157,9 +157,12 @@ export class SecretsService {
     return text;
   }
 
-  /** For secrets that may be missing. */
+  /** For secrets that may be missing, or unreadable for good. One behind a closed keychain is neither. */
   resolveOrNull(ref: string): Promise<string | null> {
-    return this.resolve(ref).catch(() => null);
+    return this.resolve(ref).catch(async (error: unknown) => {
+      if (error instanceof VaultUnavailableError && (await this.exists(ref))) throw error;
+      return null;
+    });
   }
 
   async exists(ref: string): Promise<boolean> {

@@ -12,6 +12,13 @@ test('a sign-in that the server no longer takes, and that cannot be renewed, has
   await new VaultMcpOAuthStateStore(vault, id).save({ serverOrigin: 'https://tracker.test', tokens });
   const oauth = new McpOAuthService({ vault, registry, broadcast: () => {} });
   expect(await oauth.status(id)).toMatchObject({ state: 'connected' });
+  // Without its token the server would ask for a sign-in that there is.
+  place.keychain.locked = true;
+  const utility = (await registry.get(id))!;
+  await expect(oauth.accessToken(utility)).rejects.toThrow('keychain is missing or locked');
+  expect(await oauth.status(id)).toMatchObject({ secureStorageAvailable: false });
+  place.keychain.locked = false;
+  expect(await oauth.accessToken(utility)).toBe('a');
   await oauth.noteChallenge(id, 'Bearer resource_metadata="https://tracker.test/about"');
   expect(await oauth.status(id)).toMatchObject({ state: 'expired' });
 });

@@ -16,6 +16,7 @@ import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { explainFetchFailure } from '../../base/fetch-bounded.ts';
 import { type Log, Logger } from '../../base/logger.ts';
 import { namesProtectedResource } from '../mcp/mcp-failures.ts';
+import { VaultUnavailableError } from '../../secrets/secrets-service.ts';
 import type { UtilityRegistryService } from '../registry/utility-registry-service.ts';
 import { openCallbackListener } from './callback-listener.ts';
 import type { ChallengeHints } from './oauth-client.ts';
@@ -62,7 +63,14 @@ export class McpOAuthService {
   async status(utilityId: string): Promise<McpOAuthStatus> {
     const utility = await this.#server(utilityId);
     const { oauth } = utility.config;
-    const [state, clientSecret] = await Promise.all([this.#stateFor(utility), this.#clientSecret(utilityId)]);
+    let isVaultClosed = false;
+    const [state, clientSecret] = await Promise.all([this.#stateFor(utility), this.#clientSecret(utilityId)]).catch(
+      (error: unknown) => {
+        if (!(error instanceof VaultUnavailableError)) throw error;
+        isVaultClosed = true;
+        return [];
+      },
+    );
     const { tokens, tokensExpireAt, clientInformation, discovery } = state ?? {};
     return withoutAbsent({
       utilityId,
@@ -78,7 +86,7 @@ export class McpOAuthService {
       accountLabel: accountLabelFrom(tokens),
       authorizedAt: oauth?.authorizedAt,
       error: this.#lastErrors.get(utilityId),
-      secureStorageAvailable: this.#deps.vault.isAvailable(),
+      secureStorageAvailable: !isVaultClosed && this.#deps.vault.isAvailable(),
     });
   }
 
