@@ -182,7 +182,12 @@ test('only what the user attached to the thread itself is granted, and follows a
     save('t2');
     expect(grants()).toHaveLength(1);
 
+    const draft = (place: string) => JSON.stringify({ text: folder, files: [{ path: join(place, 'shot.png') }] });
+    database.run("UPDATE threads SET draft_json = ? WHERE id = 't1'", draft(folder));
     await moveProjectRows(database, 'p', folder, '/moved here');
+    expect(database.get("SELECT draft_json FROM threads WHERE id = 't1'")).toEqual({
+      draft_json: draft('/moved here'),
+    });
     expect(database.get('SELECT path FROM projects')).toEqual({ path: '/moved here' });
     expect(grants()).toMatchObject([{ canonical_path: '/moved here/file.txt' }]);
     expect(rowToMessage(stored(database, 'm1')).parts[0]).toMatchObject({ url: 'file:///moved%20here/file.txt' });

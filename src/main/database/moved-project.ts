@@ -8,7 +8,7 @@ const THREADS = 'thread_id IN (SELECT id FROM threads WHERE project_id = ?)';
 
 /**
  * The rows that name a project's folder name its new place: its own, where turns are undone, and what people attached from
- * there. All do or none, for a project that has moved is not asked about again.
+ * there, also to what they have yet to send. All do or none, for a project that has moved is not asked about again.
  */
 export async function moveProjectRows(
   database: { transactionViaWorker(statements: Statement[]): Promise<WorkerWriteResult> },
@@ -17,6 +17,7 @@ export async function moveProjectRows(
   to: string,
 ): Promise<void> {
   const [urlBefore, urlAfter] = [from, to].map((folder) => `"url":"${pathToFileURL(folder).href}/`);
+  const [draftBefore, draftAfter] = [from, to].map((folder) => `"path":${JSON.stringify(folder + sep).slice(0, -1)}`);
   // Whoever opened the project through a link chose another path than its files have.
   const [before, after] = await Promise.all([formerPlace(from), canonicalPath(to)]);
   const result = await database.transactionViaWorker([
@@ -31,6 +32,10 @@ WHERE json_extract(data, '$.before.projectRoot') = ?`,
     {
       sql: `UPDATE agent_messages SET parts = replace(parts, ?, ?) WHERE ${THREADS} AND instr(parts, ?) > 0`,
       params: [urlBefore!, urlAfter!, projectId, urlBefore!],
+    },
+    {
+      sql: 'UPDATE threads SET draft_json = replace(draft_json, ?, ?) WHERE project_id = ? AND instr(draft_json, ?) > 0',
+      params: [draftBefore!, draftAfter!, projectId, draftBefore!],
     },
     {
       sql: `UPDATE OR REPLACE attachment_grants SET canonical_path = ? || substr(canonical_path, length(?) + 1)
