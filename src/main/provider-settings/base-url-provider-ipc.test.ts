@@ -44,7 +44,7 @@ async function start(native?: NativeProviderCatalog) {
 }
 
 test('the vault holds exactly the keys of saved providers, and only Copy hands one out', async () => {
-  const { ask, keys, writeClipboard, file } = await start();
+  const { ask, keys, vault, writeClipboard, file } = await start();
   const held = () => [...keys.values()];
   await ask('create', { ...GARDEN, apiKey: 'first' });
   await expect(ask('create', { ...GARDEN, id: 'tdl-garden', apiKey: 'second' })).rejects.toThrow(
@@ -69,6 +69,10 @@ test('the vault holds exactly the keys of saved providers, and only Copy hands o
     false,
   ]);
   expect(held()).toEqual([]);
+  // The provider is gone, whatever becomes of its key.
+  await ask('create', { ...GARDEN, apiKey: 'sixth' });
+  vi.spyOn(vault, 'remove').mockRejectedValueOnce(new Error('The disk is full'));
+  expect([await ask('delete', 'codex', 'tdl-garden'), await ask('list')]).toEqual([true, []]);
 });
 
 test('providers added at once get ids and variables of their own, and a patch changes only what it names', async () => {

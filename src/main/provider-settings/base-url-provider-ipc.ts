@@ -87,7 +87,7 @@ function registerChanges({ ipc, providers, vault, onProvidersChanged }: BaseUrlP
     const current = await providers.getProvider(harnessId, id);
     if (!current || !(await providers.deleteProvider(harnessId, id))) return false;
     notifyProvidersChanged();
-    if (current.apiKeyRef) await vault.remove(current.apiKeyRef);
+    if (current.apiKeyRef) await forgetKey(current.apiKeyRef);
     return true;
   });
 }
