@@ -123,7 +123,7 @@ export function integrate(checkout: Checkout, how: 'merge' | 'rebase', branch: G
     );
     if (conflicted.length === 0) checkout.tell(result);
     else if (!hasGoneOn()) openGit(workspace, checkout.place);
-    else checkout.tellOfConflicts(`“${branch.name}” comes in once its conflicts are resolved.`);
+    else checkout.tellOfConflicts(`“${branch.name}”: ${result}`);
   });
 }
 
