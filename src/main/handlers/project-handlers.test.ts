@@ -108,9 +108,13 @@ async function start(databasePath = ':memory:') {
     directoryPreviewService: { relocate: async (...moved: string[]) => void followed.push(moved) },
     database,
     openWith: new OpenWithService(),
+    threadBroadcast: {
+      sendThreadDraftUpdated: (projectId: string, threadId: string) => void followed.push([projectId, threadId]),
+    },
     work: { list: async () => work },
     threadManager: {
       listThreads: async (projectId: string) => threads.filter((thread) => thread.projectId === projectId),
+      listDraftingThreads: async () => threads.filter(({ drafting }) => drafting),
       getThreadCapacity: () => Promise.reject(new Error('not asked here')),
       deleteAllThreadsInProject: async () => ({ swept: 0, unresolved: 0 }),
       scopeThreads: { scopeOwnedThreads: async () => [] },
@@ -258,7 +262,8 @@ test('a project whose folder was moved is missed, and found where it lies now', 
   await expect(app.invoke('project:update', id, { path: join(home, 'gone') })).rejects.toThrow('gone is not there');
   // One that waits for its user would go on where the folder was; so would an assistant's task.
   const at = { archived: false, workingDirectory: path, boundScope: { projectId: id, scopeBucketId: 'default' } };
-  app.threads.push({ ...at, id: 't', projectId: 'assistant' } as Thread);
+  app.threads.push({ ...at, id: 't', projectId: 'assistant', drafting: true } as Thread);
+  app.threads.push({ id: 'written in', projectId: id, drafting: true } as Thread);
   app.work.push({ kind: 'waiting', name: 'Count the till', threadId: 't', endsWith: 'nothing' });
   await expect(app.invoke('project:update', id, { path: moved })).rejects.toThrow(
     '“Count the till” is at work in the project’s folder, so nothing was changed. Stop it first',
@@ -272,6 +277,7 @@ test('a project whose folder was moved is missed, and found where it lies now', 
       [path, moved],
       [id, path],
       [path, moved],
+      [id, 'written in'],
     ],
   ]);
 });

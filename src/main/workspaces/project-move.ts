@@ -1,10 +1,14 @@
 import type { Project, UpdateProjectInput } from '../../lib/types/project.ts';
+import type { Thread } from '../../lib/types/thread.ts';
 import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { placeRefusal } from '../../lib/workspace/work-words.ts';
 import { moveProjectRows } from '../database/moved-project.ts';
+import type { ThreadBroadcast } from '../system/thread-broadcast.ts';
 import { type ProjectWork, workInProject } from './work-in-project.ts';
 
 export interface ProjectMoveServices extends ProjectWork {
+  threadManager: ProjectWork['threadManager'] & { listDraftingThreads(): Promise<readonly Thread[]> };
+  threadBroadcast: Pick<ThreadBroadcast, 'sendThreadDraftUpdated'>;
   projectManager: {
     checkNewFolder(project: Project): Promise<void>;
     updateProject(projectId: string, input: UpdateProjectInput): Promise<Project>;
@@ -22,6 +26,7 @@ export async function moveProject(
   input: UpdateProjectInput & { path: string },
 ): Promise<Project> {
   const { projectManager, scopeWorktrees, projectTrust, directoryPreviewService, database } = services;
+  const { threadManager, threadBroadcast } = services;
   const { id, path: from } = before;
   // A turn that waits would go on where the folder was.
   const work = await workInProject(services, id, ({ workingDirectory }) => workingDirectory === from);
@@ -34,5 +39,8 @@ export async function moveProject(
   await scopeWorktrees.followProject(id, from);
   // A page whose own folder didn't come along says itself that it is gone.
   await directoryPreviewService.relocate(from, input.path).catch(() => undefined);
+  // An open composer would send its files from where they were.
+  for (const { projectId, id: threadId, draftJson = null } of await threadManager.listDraftingThreads().catch(() => []))
+    if (projectId === id) threadBroadcast.sendThreadDraftUpdated(id, threadId, true, draftJson);
   return project;
 }
