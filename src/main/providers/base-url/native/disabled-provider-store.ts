@@ -3,6 +3,7 @@ import { errorText } from '../../../../lib/error-text.ts';
 import { readNumber, readRecord, readString } from '../../../../lib/formats/payload.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
 import { Logger } from '../../../base/logger.ts';
+import { CorruptFileError } from '../../../base/stored-files.ts';
 import type { StorageEngine } from '../../../storage/storage-engine.ts';
 
 const VERSION = 1;
@@ -51,6 +52,8 @@ export class DisabledProviderStore {
 
   async #read(path: string, harnessId: string, providerId: string): Promise<DisabledProviderRecord | undefined> {
     const value = await this.#storage.read(path).catch((error: unknown) => {
+      // Taken for missing, it would be written anew without its key.
+      if (!(error instanceof CorruptFileError)) throw error;
       Logger.error('Disabled provider record could not be read; ignoring it', { path, error: errorText(error) });
       return null;
     });

@@ -25,7 +25,7 @@ function setUp(opencode: string, pi: string) {
   const native = new NativeProviderConfigService(storage, vault, files);
   const text = (name: string) => readFileSync(join(root, name), 'utf8');
   const read = (name: string) => parseJsonc(text(name))?.value;
-  return { keys, vault, native, text, read, service: new BaseUrlProviderService(storage, native) };
+  return { keys, vault, storage, native, text, read, service: new BaseUrlProviderService(storage, native) };
 }
 
 const PI = `// mine
@@ -50,12 +50,17 @@ test("switching an OpenCode provider keeps the user's comments, key and own sett
 });
 
 test('a Pi provider that is switched off leaves the file, with its key in the vault, and comes back whole', async () => {
-  const { service, keys, text, read } = setUp('', PI);
+  const { service, storage, keys, text, read } = setUp('', PI);
   await service.updateProvider('pi', 'lab', { enabled: false });
   expect(read('models.json')).toEqual({ providers: {} });
   expect(text('disabled-providers/pi/lab.json')).not.toContain('secret');
   expect(await service.listProviders()).toMatchObject([{ id: 'lab', enabled: false, apiKeyConfigured: true }]);
   expect(await service.readNativeApiKey('pi', 'lab')).toBe('secret');
+  const busy = Object.assign(new Error('Too many open files'), { code: 'EMFILE' });
+  const { read: readStored } = storage;
+  // The list shows it, and the record can't be read a moment later.
+  vi.spyOn(storage, 'read').mockImplementationOnce(readStored.bind(storage)).mockRejectedValueOnce(busy);
+  await expect(service.updateProvider('pi', 'lab', { enabled: true })).rejects.toThrow('Too many open files');
   await service.updateProvider('pi', 'lab', { enabled: true });
   expect(read('models.json')).toMatchObject({
     providers: { lab: { apiKey: 'secret', api: 'google-generative-ai', models: [{ id: 'a', cost: { input: 1 } }] } },
