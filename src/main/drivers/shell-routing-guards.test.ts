@@ -66,6 +66,7 @@ test.each([
       'CI=1 /usr/bin/google-chrome x',
       'npx playwright test',
       'timeout -k 5 -s KILL 30 chromium --headless https://example.test',
+      'time -v chromium --headless https://example.test',
       `DISPLAY=:1 xvfb-run -a node -e "require('playwright')"`,
       'cd a && npx --yes puppeteer x',
       'node -e "require(\'playwright\')"',

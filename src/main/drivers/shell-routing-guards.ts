@@ -271,7 +271,7 @@ export function unmanagedBrowserShellReason(
   const drives = commandsOf(input['command']).some((words) => {
     const names = words.filter(({ text }) => !/^\w+=/.test(text)).map(({ text }) => text.split(/[\\/]/).at(-1) ?? '');
     // `command -v` only tells whether there is one.
-    while (WRAPPERS.test(names[0] ?? '') && !/^-[vV]$/.test(names[1] ?? '')) {
+    while (WRAPPERS.test(names[0] ?? '') && !/^command -[vV]$/.test(names.slice(0, 2).join(' '))) {
       names.shift();
       while (/^(?:-|[\d.]+[smhd]?$)/.test(names[0] ?? '')) names.splice(0, /^-[ukns]$/.test(names[0] ?? '') ? 2 : 1);
     }
