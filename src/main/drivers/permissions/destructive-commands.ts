@@ -76,8 +76,6 @@ export function saysThatItDestroys(step: Pick<ShellSegment, 'tokens'>): boolean 
     // What it destroys stands behind it, unless it has only one, as in `cdk destroy`.
     ((at > 0 && at < Math.min(4, words.length - 1)) ||
       (at === 1 && /^[a-z]/.test(words[1] ?? '')) ||
-      // As `terragrunt run-all destroy`.
-      (at === 2 && words.length === 3 && words.every((word) => /^[a-z][a-z-]*$/.test(word))) ||
       (at < 0 && !tidies && words.some((word) => DESTROYING_OPTION.test(word)))) &&
     !TAKES_NAMES.test(words[0] ?? '') &&
     !words.slice(1, Math.max(at, 1)).some((word) => BEFORE_NAME.test(word)) &&
@@ -91,8 +89,9 @@ export function startsLoadedFile(steps: readonly ShellSegment[]): boolean {
   const loaded = new Set<string>();
   return steps.some((step) => {
     const [written = '', ...rest] = commandWordsOf(step);
-    // As by `npx https://example.test/a.tgz`.
-    if (/^https?:\/\/./.test((rest[0] === 'dlx' ? rest[1] : written) ?? '')) return true;
+    // Alone, it stands in a list of addresses.
+    const isPackage = step.tokens.some((token) => /^(?:npx|bunx|pnpx|dlx)$/.test(token));
+    if (isPackage && /^https?:\/\/./.test((rest[0] === 'dlx' ? rest[1] : written) ?? '')) return true;
     if (LOADS.test([basename(written), ...rest].join(' ')))
       for (const token of rest) loaded.add(basename(token.replace(/^(?:-\w*[oO]|--output(?:-document)?=|\d?>+)/, '')));
     const started = startedFile(step);

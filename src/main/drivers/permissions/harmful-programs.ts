@@ -151,12 +151,13 @@ export const LOSES: Rules = {
   nomad: ['job stop'],
   podman: ['system reset', 'pod rm'],
   'terraform tofu': ['taint', 'force-unlock'],
+  terragrunt: ['run|run-all ** destroy'],
   stripe: ['--live'],
   vault: ['operator seal', 'secrets|auth disable'],
   helm: ['rollback'],
   // All that run, whoever started them.
   'docker podman': ['stop|kill ** ps !--filter !-f !compose'],
-  docker: ['rm ** ps !--filter', 'service scale *=0', 'stack|service rm', 'swarm leave'],
+  docker: ['rm ** ps !--filter !-*f=*=*', 'service scale *=0', 'stack|service rm', 'swarm leave'],
   'fly flyctl': [
     'secrets unset',
     'scale count 0',
