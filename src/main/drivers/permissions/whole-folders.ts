@@ -1,7 +1,7 @@
 import { globMatcher } from '../../../lib/glob-matcher.ts';
 import { isWithinDirectory, parentPath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
-import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
+import { allSegments, segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import { SHELL } from './command-patterns.ts';
 import { commandWordsOf } from './command-words.ts';
 import { COPIES, ELSEWHERE, sentFiles, sentOn } from './leaving-data.ts';
@@ -87,20 +87,46 @@ export function openedFolder(step: Step, reader: FileReader, inScript: boolean):
 }
 
 const IS_SHELL = new RegExp(`^(?:${SHELL})$`);
-/** Signs by which a shell would run a part of a name. */
-const RUNS_IN_NAME = /\$\(|[`;|&\n]/;
+/** They print the names of files. */
+const LISTS = /^(?:find|fd|ls|git (?:ls-files|diff|grep)|rg|[ef]?grep -\w*[lL]\w*)(?: |$)/;
 
 /** As `find . -exec sh -c 'wc -l {}' ';'` and `ls | xargs -I% sh -c 'wc -l %'` do with a file called `$(date)`. */
-export function nameRunBy({ words, segment: { tokens }, folder }: Step, { files }: FileReader): string | undefined {
+export function nameRunBy(step: Step, { files, home }: FileReader): string | undefined {
+  const { words, folder, sources } = step;
+  const { tokens } = step.segment;
   const [, chosen] = / xargs (?:.* )?-\w*I ?(\S+)/.exec(` ${tokens.join(' ')}`) ?? [];
-  const placed = chosen ?? (/^(?:find|fd)$/.test(words[0] ?? '') ? '{}' : undefined);
-  const isShellText = (token: string, at: number): boolean =>
-    IS_SHELL.test(tokens[at - 2] ?? '') && /^-\w*c$/.test(tokens[at - 1] ?? '') && token.includes(placed ?? '');
-  if (placed === undefined || folder === undefined || !tokens.some(isShellText)) return undefined;
-  const name = foldersIn(folder, files)
+  const placed = chosen ?? '{}';
+  const texts = tokens.filter(
+    (token, at) =>
+      IS_SHELL.test(tokens[at - 2] ?? '') && /^-\w*c$/.test(tokens[at - 1] ?? '') && token.includes(placed),
+  );
+  const lists = (chosen === undefined ? [words] : sources.map(commandWordsOf)).find((each) =>
+    LISTS.test(each.join(' ')),
+  );
+  if (lists === undefined || texts.length === 0) return undefined;
+  const [program = ''] = lists;
+  const listed = /^(?:find|ls)$/.test(program) ? listedFolders(lists) : ['.'];
+  const places = listed.flatMap((name) => enter(folder, name.replace(/[^/]*[*?].*/s, '') || '.', home) ?? []);
+  const isDeep = program !== 'ls' || lists.some((word) => /^-\w*R/.test(word));
+  const patterns = lists.filter((word, at) =>
+    program === 'find' ? /^-i?name$/.test(lists[at - 1] ?? '') : at > 0 && /[*?]/.test(word),
+  );
+  const isChosen =
+    patterns.length === 0 || lists.some((word) => /^(?:!|-not|-o|-or)$/.test(word))
+      ? () => true
+      : globMatcher(...patterns.map((pattern) => pattern.slice(pattern.lastIndexOf('/') + 1).toLowerCase()));
+  const name = (isDeep ? places.flatMap((place) => foldersIn(place, files)) : places)
     .flatMap((place) => files.list(place))
-    .find((each) => RUNS_IN_NAME.test(each));
+    .find((each) => isChosen(each.toLowerCase()) && texts.some((text) => runsPart(text, placed, each)));
   return name && `A file's name would run as a part of this command: ${name}`;
+}
+
+/** Whether a shell finds a command in a name that is put into its text. Most signs mean nothing between quotes. */
+function runsPart(text: string, placed: string, name: string): boolean {
+  if (!/[$`;|&\n]/.test(name)) return false;
+  const stepsWith = (each: string): number => allSegments(text.replaceAll(placed, () => each)).length;
+  const isLiteral = !name.includes("'") && !text.replace(/'[^']*'/g, '').includes(placed);
+  return (/\$\(|`/.test(name) && !isLiteral) || stepsWith(name) > stepsWith('name');
 }
 
 /** Many projects share one that says how to install, and holds no sign-in. */
