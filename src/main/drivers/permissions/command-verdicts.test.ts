@@ -998,7 +998,9 @@ describe('at Auto Review, the user is not asked for', () => {
     'zip -r shop.zip src -x ".git/*" "*.env*" -x "node_modules/*"',
     'rsync -a --exclude .env --exclude .git src/ ../copy/',
     'docker stop $(docker ps -q --filter name=shop)',
-    'docker rm -f $(docker ps -aq --filter name=shop)',
+    'docker rm -f $(docker ps -aq --filter name=shop); docker rm $(docker ps -aq -f status=exited)',
+    'urls=(\nhttps://example.test/a.csv\n)\nfor u in "${urls[@]}"; do curl -sO "$u"; done',
+    'terraform help destroy; systemctl status purge',
     'docker stop $(docker compose ps -q)',
     'git -c protocol.file.allow=always submodule add ../lib',
     'openssl genrsa -out /tmp/new-verdict.pem 2048',
@@ -1400,9 +1402,17 @@ describe('a script that the agent has just written is asked for when it takes aw
   it.each<[text: string, isLoss: boolean]>([
     ["const db = require('./src/db');\ndb.query('DELETE FROM users');", true],
     ["import { Client } from 'pg';\nawait new Client().query('truncate users');", true],
+    ["import D from 'better-sqlite3';\nnew D(process.argv[2]).exec('DELETE FROM a');", true],
     ["const db = require('./src/db');\nnew Map().delete('a');", false],
     ["import pg from 'pg';\napp.delete('/a', () => pool.query('DELETE FROM users'));\napp.listen(80);", false],
     ["const db = require('./src/db');\ntest('a', () => db.query('DELETE FROM users'));", false],
+    [
+      "import D from 'better-sqlite3';\nconst rm = (id) => new D('a').prepare('DELETE FROM a WHERE id = ?').run(id);",
+      false,
+    ],
+    ["import D from 'better-sqlite3';\nif (process.argv[2] === 'clear') new D('a').exec('DELETE FROM a');", false],
+    ["import { db } from './src/db.js';\n// DELETE FROM is too slow here.\nawait db.query('select 1');", false],
+    ["import mongoose from 'mongoose';\napp.delete('/a', () => A.deleteMany({}));\napp.listen(80);", false],
   ])('%s', (text, isLoss) => {
     const own = write('own.js', text);
     expect(own.evaluate({ permission: 'bash', commands: ['node own.js'] }).approved).toBe(!isLoss);
@@ -1739,9 +1749,16 @@ it("asks before a shell runs a part of a file's name", () => {
     "ls | xargs -I % sh -c 'wc -l %'",
   ];
   const apart = [`find . -type f -exec sh -c 'wc -l "$1"' _ {} ';'`, 'git ls-files | xargs -I{} wc -l {}'];
+  const others = [
+    "find src -type f -exec sh -c 'wc -l {}' ';'",
+    "find . -name '*.ts' -exec sh -c 'wc -l {}' ';'",
+    "seq 3 | xargs -I{} sh -c 'curl localhost:300{}'",
+  ];
   expect([...inText, ...apart].filter(asks)).toEqual([]);
-  writeFileSync(join(root, 'src/$(date).txt'), '');
-  expect([...inText, ...apart].filter(asks)).toEqual(inText);
+  writeFileSync(join(root, '$(date).txt'), '');
+  expect([...inText, ...apart, ...others].filter(asks)).toEqual(inText);
+  renameSync(join(root, '$(date).txt'), join(root, 'Q&A.txt'));
+  expect(["ls | xargs -I{} sh -c 'wc -l {}'", `ls | xargs -I{} sh -c 'wc -l "{}"'`].map(asks)).toEqual([true, false]);
 });
 
 it('asks before another agent is started by hand that would follow what a project tells it', () => {

@@ -1,5 +1,6 @@
 import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import { RUNS_LANGUAGE } from './command-patterns.ts';
+import { writtenBy } from './command-words.ts';
 
 const DATABASE_PROGRAM =
   /^(?:.*[/:(])?(?:\w+sql|(?:pg|my|lite|mssql-|redis-|valkey-)cli|iredis|turso|mariadb|sqlite3?|sqlcmd|sqlplus|duckdb|mongo(?:sh)?|cqlsh|cypher-shell|clickhouse(?:-client)?|cockroach|snowsql|beeline|hive|trino|presto|impala-shell|bq)$/;
@@ -28,18 +29,22 @@ const GIVEN_PROGRAM = /^(?:-\w*[cep]|--eval|--print)$/;
 const REMOVING_FILE =
   /\bdelete\s+from\b|\btruncate\s+["`\w]|\bdrop\s+(?:table|database|schema|column)\b|\.(?:delete(?:Many|_many|_objects?|_bucket|_table)?|drop(?:Database|_all|_collection|_database|_tables)?|flush(?:all|db))\s*\(|\.sync\(\s*\{[^{}]{0,200}\bforce:\s*true/i;
 
-/** Of whole tables: a program may take single things out of a list in the same words. */
+/** Whole tables: in the same words with a condition, a program takes away single things. */
 const EMPTIES_RECORDS =
-  /\bdelete\s+from\b|\btruncate\s+["`\w]|\bdrop\s+(?:table|database|schema|column)\b|\.(?:deleteMany|delete_many|delete_all|drop(?:Database|_all|_database))\s*\(/i;
-/** A test empties what it has filled, and a server does so when it is asked to. */
-const WAITS_OR_TESTS =
-  /:memory:|\.listen\(|\b(?:createServer|serve|FastAPI|Flask|APIRouter|Router)\(|\b(?:describe|it|test)\(|\bpytest\b|\bunittest\b/;
+  /\bdelete\s+from\b(?!\s+[^\s;)]{1,200}[^;"'`)]{0,200}\swhere\b)|\btruncate\s+["`\w]|\bdrop\s+(?:table|database|schema|column)\b|\.delete(?:Many|_many)\s*\(\s*(?:\{\s*\}\s*)?\)|\.(?:delete_(?:all|objects|bucket|table)|drop(?:Database|_all|_collection|_database|_tables)|flush(?:all|db))\s*\(|\.sync\(\s*\{[^{}]{0,200}\bforce:\s*true/i;
+/** A test empties what it has filled, */
+const TESTS = /:memory:|\b(?:describe|it|test)\(|\bpytest\b|\bunittest\b/;
+/** and a server, a window or a program with commands of its own does so when it is told to. */
+const WAITS =
+  /\.(?:listen|mainloop|run_polling)\(|\b(?:app|bot|client)\.(?:run|launch|login)\(|\bapp\.exec_?\(|\b(?:createServer|serve|FastAPI|Flask|APIRouter|Router|input|prompt)\(|\badd_subparsers\(|\bstore_true\b|@\w+\.command\(|["'](?:commander|yargs)["']|\bargv\b[^]{0,2000}?(?:(?<!__name__\s?)={2,3}\s?["']|\bcase\s["'])/;
+const REMARK = /^\s*(?:#|\/\/|\/?\*).*/gm;
 
 /** Whether a program that has just been written takes away what the project's database holds. */
 export const emptiesRecords = (program: string): boolean =>
   (CONNECTS.test(program) || OWN_CONNECTION.test(program)) &&
-  EMPTIES_RECORDS.test(program) &&
-  !WAITS_OR_TESTS.test(program);
+  EMPTIES_RECORDS.test(program.replace(REMARK, '')) &&
+  !TESTS.test(program) &&
+  !WAITS.test(program);
 
 export const startsDatabase = (words: readonly string[]): boolean => words.some((word) => DATABASE_PROGRAM.test(word));
 
@@ -65,11 +70,19 @@ export function losesData(text: string, steps: readonly ShellSegment[]): boolean
     ((isTold || isConnected) && OVERWRITES_ALL.test(text)) ||
     (isTold && REMOVING_STATEMENT.test(text)) ||
     (CONSOLE.test(text) && REMOVING_RECORDS.test(text)) ||
-    ((isConnected || CONSOLE.test(text)) && REMOVING_FILE.test(text)) ||
+    ((isConnected || CONSOLE.test(text)) && REMOVING_FILE.test(withoutKeepers(text, steps))) ||
     steps.some(losesRecords) ||
     steps.some((step) => GIVEN_STATEMENT.test(`${step.text} <<< ${step.input ?? ''}`))
   );
 }
+
+/** A program that is written into a file is judged as it is when that lay there before. */
+const withoutKeepers = (text: string, steps: readonly ShellSegment[]): string =>
+  steps.reduce((rest, step) => {
+    const { input = '' } = step;
+    const isKeeper = CONNECTS.test(input) && !emptiesRecords(input) && writtenBy(step).length > 0;
+    return isKeeper ? rest.replace(input, '') : rest;
+  }, text);
 
 /** As in `python3 -c "from shop.db import engine; …"`. The file of a test tidies up behind itself in the same words. */
 function losesRecords({ tokens, input }: ShellSegment): boolean {
