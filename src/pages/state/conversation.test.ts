@@ -87,6 +87,42 @@ test('an answer that comes late brings nothing back that is gone', async () => {
   close();
 });
 
+test('the steps of a long turn stay in view when it ends, also those before a word of the user', async () => {
+  const thread = { id: 't', projectId: 'p', sessionId: 's', status: 'executing' } as Thread;
+  const all = new Store(new Map([[thread.id, thread]]));
+  const told = new Map<string, (...args: unknown[]) => void>();
+  const now = Date.now();
+  const stored = [message('asked', 'user', now - 1)];
+  const api = {
+    on(channel: string, listener: () => void) {
+      told.set(channel, listener);
+      return () => {};
+    },
+    async invoke(channel: string, ...[, , before, limit]: [string, string, AgentMessage | undefined, number]) {
+      if (channel !== 'thread:loadMessages') return null;
+      const older = stored.filter(({ createdAt }) => !before || createdAt < before.createdAt);
+      return { messages: older.slice(-limit), hasOlder: older.length > limit };
+    },
+  };
+  const threads = { all, get: (id: string) => all.get().get(id) } as unknown as Threads;
+  const conversation = new Conversation(api as unknown as PageApi, threads, thread.id);
+  const close = conversation.open();
+  await vi.waitFor(() => expect(conversation.load.get().state).toBe('ready'));
+  const steps = Array.from({ length: 100 }, (_, index) => message(`step ${index}`, 'assistant', now + 1_000 + index));
+  for (const { parts } of steps)
+    told.get('agent:event')?.({ type: 'message.part.updated', sessionId: 's', part: parts[0] });
+  stored.push(message('steer', 'user', now + 1_090.5));
+  told.get('thread:messagesChanged')?.('p', 't');
+  await vi.waitFor(() => expect(conversation.isStored('steer')).toBe(true));
+
+  stored.push(...steps);
+  stored.sort((one, other) => one.createdAt - other.createdAt);
+  all.set(new Map([[thread.id, { ...thread, status: 'completed' }]]));
+  await vi.waitFor(() => expect(conversation.isStored('step 99')).toBe(true));
+  expect(conversation.shown.get().messages).toEqual(stored);
+  close();
+});
+
 test('a pawn that ends long after it began is told of in its own place', async () => {
   const thread = { id: 't', projectId: 'p', sessionId: 's', status: 'completed' } as Thread;
   const all = new Store(new Map([[thread.id, thread]]));
@@ -102,7 +138,7 @@ test('a pawn that ends long after it began is told of in its own place', async (
       return () => {};
     },
     invoke: async (channel: string) =>
-      channel === 'thread:loadMessages' ? { messages: pages.shift(), hasOlder: true } : null,
+      channel === 'thread:loadMessages' ? { messages: pages.shift() ?? [], hasOlder: true } : null,
   };
   vi.stubGlobal('requestAnimationFrame', (show: () => void) => setImmediate(show));
   const threads = { all, get: (id: string) => all.get().get(id) } as unknown as Threads;

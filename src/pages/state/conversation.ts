@@ -353,11 +353,9 @@ export class Conversation {
     if (!thread || this.#hasNewer) return;
     const asked = (this.#asked += 1);
     const taken = [...this.#live.values()].filter(({ id, role }) => role === 'user' && !this.#sending.has(id));
-    const page = await this.#api
-      .invoke('thread:loadMessages', thread.projectId, thread.id, undefined, PAGE)
-      .catch(() => null);
+    const page = await this.#loadNewest(thread).catch(() => null);
     if (!page || this.#hasNewer || !this.#isNews(asked)) return;
-    const messages = messagesOf(page.messages);
+    const { messages } = page;
     // What has changed further up, as the card of a pawn that ended, is in no newest page.
     const told = new Map([...this.#live].filter(([id]) => this.isStored(id)));
     this.#stored = withNewestPage(mergeMessages(this.#stored, told), messages, page.hasOlder);
@@ -370,6 +368,27 @@ export class Conversation {
       this.#live = new Map([...this.#live].filter(([id]) => this.#sending.has(id) || !(isWhole || kept.has(id))));
     }
     this.#show();
+  }
+
+  /** So many of them that they join what is known: a long turn is stored at its end, all at once. */
+  async #loadNewest({ projectId, id }: Thread): Promise<{ messages: Messages; hasOlder: boolean }> {
+    const stored = new Set(this.#stored.map((message) => message.id));
+    const unstored = [...this.#live.values()].filter((message) => !stored.has(message.id));
+    const begunAt = Math.min(...unstored.map(({ createdAt }) => createdAt));
+    const known = this.#stored.findLast(({ createdAt }) => createdAt < begunAt);
+    const load = async (before?: AgentMessage): Promise<{ messages: Messages; hasOlder: boolean }> => {
+      const position = before && { createdAt: before.createdAt, id: before.id };
+      const { messages, hasOlder } = await this.#api.invoke('thread:loadMessages', projectId, id, position, PAGE);
+      return { messages: messagesOf(messages), hasOlder };
+    };
+    let newest = await load();
+    let [first] = newest.messages;
+    while (newest.hasOlder && first && known && inOrder(known, first) < 0) {
+      const older = await load(first);
+      [first] = older.messages;
+      if (first) newest = { messages: [...older.messages, ...newest.messages], hasOlder: older.hasOlder };
+    }
+    return newest;
   }
 
   /** An answer that was overtaken on its way may hold what is gone by now. */
