@@ -54,15 +54,14 @@ export class Assistants {
   }
 
   async load(): Promise<void> {
-    const { api } = this.#workspace;
+    const { api, threads } = this.#workspace;
     try {
-      const [assistants, skipped, tasks] = await Promise.all([
+      const [assistants, skipped] = await Promise.all([
         api.invoke('assistant:list'),
         api.invoke('assistant:listSkippedRuns'),
         // A task that has not run for long is not among the threads that a window begins with.
-        api.invoke('assistant:listTasks'),
+        threads.putRead(() => api.invoke('assistant:listTasks')),
       ]);
-      this.#workspace.threads.put(tasks);
       this.skipped.set(skipped);
       this.#show(assistants);
     } catch (error) {
@@ -339,14 +338,12 @@ export class Assistants {
   /** Everything that it does by itself; what was asked for once is not done again. */
   async runNow({ id }: Assistant): Promise<void> {
     const { api, notices, threads } = this.#workspace;
-    const runs = await notices.attempt(() => api.invoke('assistant:runNow', id));
-    if (runs) threads.put(runs);
+    await notices.attempt(() => threads.putRead(() => api.invoke('assistant:runNow', id)));
   }
 
   async runTask(task: Thread): Promise<void> {
     const { api, notices, threads } = this.#workspace;
-    const run = await notices.attempt(() => api.invoke('assistant:runTaskNow', task.id));
-    if (run) threads.put([run]);
+    await notices.attempt(() => threads.putRead(async () => [await api.invoke('assistant:runTaskNow', task.id)]));
   }
 
   async setTaskScheduled(task: Thread, scheduled: boolean | null): Promise<void> {

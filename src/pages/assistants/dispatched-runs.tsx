@@ -15,11 +15,7 @@ export function DispatchedRuns({ thread, number }: { thread: Thread; number: num
   const cards = useStore(waiting.cards);
   const answer = useAnswer(
     thread.id,
-    async () => {
-      const dispatched = await api.invoke('orchestration:dispatches', thread.projectId, thread.id);
-      threads.put(dispatched);
-      return dispatched;
-    },
+    () => threads.putRead(() => api.invoke('orchestration:dispatches', thread.projectId, thread.id)),
     number,
   );
   // Without those that were deleted or archived meanwhile.

@@ -55,21 +55,36 @@ test('a thread that leaves its own files says which changes stay there', async (
   expect(notices.list.get()).toEqual([]);
 });
 
-test('a list that was read before a thread changed does not undo the change', async () => {
-  let tell: (thread: Thread) => void = () => {};
-  const waiting: Thread = { ...thread('t', 1), status: 'awaiting_approval', updatedAt: 1 };
+test('what was read before a thread changed does not undo the change, and brings back none that went', async () => {
+  const listeners: Record<string, (thread: Thread) => void> = {};
+  const [waiting, gone]: Thread[] = ['t', 'gone'].map((id) => ({
+    ...thread(id, 1),
+    status: 'awaiting_approval',
+    updatedAt: 1,
+  }));
+  let isFailing = false;
   const api = {
-    on: (channel: string, listener: typeof tell) => {
-      if (channel === 'thread:updated') tell = listener;
-    },
+    on: (channel: string, listener: (thread: Thread) => void) => (listeners[channel] = listener),
     async invoke() {
-      tell({ ...waiting, status: 'completed', updatedAt: 2 });
-      return [waiting];
+      listeners['thread:updated']?.({ ...waiting!, status: 'completed', updatedAt: 2 });
+      listeners['thread:deleted']?.(gone!);
+      if (isFailing) throw new Error('The disk is full.');
+      return [waiting, gone];
     },
   };
-  const threads = new Threads(api as unknown as PageApi, new Notices());
-  await threads.load();
-  expect(threads.get('t')?.status).toBe('completed');
+  const asks: ((threads: Threads) => Promise<unknown>)[] = [
+    (threads) => threads.load(),
+    (threads) => threads.loadProject('p'),
+    (threads) => threads.sort([waiting!, gone!]),
+    (threads) => threads.sort([waiting!, gone!], 'scope'),
+  ];
+  for (isFailing of [false, true])
+    for (const ask of asks) {
+      const threads = new Threads(api as unknown as PageApi, new Notices());
+      threads.put([waiting!, gone!]);
+      await ask(threads).catch(() => undefined);
+      expect([...threads.all.get().values()].map(({ id, status }) => [id, status])).toEqual([['t', 'completed']]);
+    }
 });
 
 test('the threads of projects out of view come later, without those that went meanwhile, and a failure is told', async () => {

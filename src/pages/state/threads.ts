@@ -3,6 +3,7 @@ import { descendingPlaces } from '../../lib/workspace/thread-order.ts';
 import { isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
 import { brokeOff, isWorkDone, needOf, worksOn } from '../../lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
+import { withoutAbsent } from '../../lib/without-absent.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { standaloneFileAddress } from '../../lib/windows/app-file-address.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
@@ -119,11 +120,9 @@ export class Threads {
 
   /** With `projectIds` the recent threads of these alone, the newest of all others, and what calls for the reader. */
   async load(projectIds?: readonly string[]): Promise<void> {
-    const takenAway: ((thread: Thread) => boolean)[] = [];
-    this.#takenAway.add(takenAway);
     // What calls for the reader is here once some projects are, and can be thousands of threads.
     const isMore = projectIds !== undefined && this.listed.get()?.size !== 0;
-    try {
+    await this.putRead(async () => {
       const [left, ...lists] = await Promise.all([
         isMore ? [] : this.#api.invoke('thread:listLeftBehind').catch(() => []),
         isMore ? [] : this.#api.invoke('thread:listAlwaysVisible'),
@@ -132,11 +131,21 @@ export class Threads {
       ]);
       for (const { id, statusAt } of left) this.#leftBehind.set(id, statusAt);
       if (left.length > 0) void this.#followTakeUp();
+      return lists.flat();
+    });
+    this.listed.update((listed) => listed && (projectIds ? listed.union(new Set(projectIds)) : null));
+  }
+
+  /** For what takes a while to read: what was told of a thread since is newer. Answers all that was read. */
+  async putRead(read: () => Promise<readonly Thread[]>): Promise<readonly Thread[]> {
+    const takenAway: ((thread: Thread) => boolean)[] = [];
+    this.#takenAway.add(takenAway);
+    try {
+      const threads = await read();
       const isCurrent = (thread: Thread): boolean =>
-        // What was told since the lists were read is newer.
         thread.updatedAt >= (this.get(thread.id)?.updatedAt ?? 0) && !takenAway.some((isGone) => isGone(thread));
-      this.put(lists.flat().filter(isCurrent));
-      this.listed.update((listed) => listed && (projectIds ? listed.union(new Set(projectIds)) : null));
+      this.put(threads.filter(isCurrent));
+      return threads;
     } finally {
       this.#takenAway.delete(takenAway);
     }
@@ -264,16 +273,14 @@ export class Threads {
       threads.some(({ id }) => id === thread.id) ? (sorted.shift() ?? thread) : thread,
     );
     this.put(after.map((thread, scopeSortOrder) => ({ ...thread, scopeSortOrder })));
-    this.put(
-      (await this.#notices.attempt(() =>
-        this.#api.invoke(
-          'thread:reorderScope',
-          projectId,
-          scopeBucketId,
-          after.map(({ id }) => id),
-        ),
-      )) ?? before,
+    const ids = after.map(({ id }) => id);
+    const isSorted = await this.#notices.succeeds(() =>
+      this.putRead(() => this.#api.invoke('thread:reorderScope', projectId, scopeBucketId, ids)),
     );
+    if (isSorted) return;
+    const places = new Map(before.map(({ id, scopeSortOrder }) => [id, scopeSortOrder]));
+    const now = before.flatMap(({ id }) => this.get(id) ?? []);
+    this.put(now.map((thread) => withoutAbsent<Thread>({ ...thread, scopeSortOrder: places.get(thread.id) })));
   }
 
   async #sortInProject(threads: readonly Thread[]): Promise<void> {
@@ -284,9 +291,10 @@ export class Threads {
     this.#place(ids, descendingPlaces(before));
     ids.forEach((id) => this.#sorting.set(id, ids));
     const sorted = await this.#notices.attempt(() =>
-      this.#api.invoke(first.pinned ? 'thread:reorderPinned' : 'thread:reorder', first.projectId, ids),
+      this.putRead(() =>
+        this.#api.invoke(first.pinned ? 'thread:reorderPinned' : 'thread:reorder', first.projectId, ids),
+      ),
     );
-    if (sorted) this.put(sorted);
     const latest = ids.filter((id) => this.#sorting.get(id) === ids);
     latest.forEach((id) => this.#sorting.delete(id));
     // The list shows an order that was given after this one.
@@ -314,7 +322,7 @@ export class Threads {
     });
   }
 
-  /** Who works for a thread or its workers, or did, stands in no list of the project. What is known already is newer. */
+  /** Who works for a thread or its workers, or did, stands in no list of the project. */
   loadCrew({ id, projectId }: Pick<Thread, 'id' | 'projectId'>): Promise<void> {
     const known = this.#crews.get(id) ?? this.#readCrew(id, projectId);
     this.#crews.set(id, known);
@@ -323,19 +331,20 @@ export class Threads {
 
   async #readCrew(id: string, projectId: string): Promise<void> {
     try {
-      const threads = await this.#api.invoke('thread:list', projectId);
-      const listed = new Map(threads.map((each) => [each.id, each]));
-      this.put(threads.filter((each) => worksFor(listed, each, id) && !this.all.get().has(each.id)));
+      await this.putRead(async () => {
+        const threads = await this.#api.invoke('thread:list', projectId);
+        const listed = new Map(threads.map((each) => [each.id, each]));
+        return threads.filter((each) => worksFor(listed, each, id));
+      });
     } catch (error) {
       this.#crews.delete(id);
       throw error;
     }
   }
 
-  /** For a page that shows all of a project's threads. What is known already is newer. */
+  /** For a page that shows all of a project's threads. */
   async loadProject(projectId: string): Promise<void> {
-    const threads = await this.#notices.attempt(() => this.#api.invoke('thread:list', projectId));
-    if (threads) this.put(threads.filter(({ id }) => !this.all.get().has(id)));
+    await this.#notices.attempt(() => this.putRead(() => this.#api.invoke('thread:list', projectId)));
   }
 
   /** Adds older threads of one project to its list; answers whether there may be more. */
@@ -344,10 +353,9 @@ export class Threads {
     // From the newest on: the threads already here may stand anywhere in the project's history.
     for (let offset = 0; this.ofProject(projectId).length <= listed; offset += HISTORY_PAGE) {
       const page = await this.#notices.attempt(() =>
-        this.#api.invoke('thread:listProjectPage', { projectId, offset, limit: HISTORY_PAGE }),
+        this.putRead(() => this.#api.invoke('thread:listProjectPage', { projectId, offset, limit: HISTORY_PAGE })),
       );
       if (!page) break;
-      this.put(page);
       if (page.length < HISTORY_PAGE) return false;
     }
     return true;

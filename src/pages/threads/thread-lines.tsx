@@ -138,8 +138,14 @@ function workersByLead(
 
 function Results({ found, query, openId }: { found: Found | null; query: string; openId: string | null }) {
   const workspace = useWorkspace();
+  const all = useStore(workspace.threads.all);
   if (!found) return <p className="none">Searching…</p>;
-  const { hits, archived, failure } = found;
+  const { archived, failure } = found;
+  // As they are by now, without those that were deleted or archived since.
+  const hits = found.hits.flatMap((hit) => {
+    const thread = all.get(hit.thread.id);
+    return thread ? { ...hit, thread } : [];
+  });
   return (
     <>
       {(failure ?? !hits.length) && <p className="none">{failure ?? 'No matching threads'}</p>}
@@ -153,7 +159,7 @@ function Results({ found, query, openId }: { found: Found | null; query: string;
           query={query}
         />
       ))}
-      {hits.length === MOST_FOUND && <p className="none">There may be more. Add a word to your search.</p>}
+      {found.hits.length === MOST_FOUND && <p className="none">There may be more. Add a word to your search.</p>}
       {archived.length > 0 && <p className="none">In the archive</p>}
       {archived.map((hit) => (
         <button

@@ -29,8 +29,9 @@ export function useThreadSearch(projectId: string) {
     let current = true;
     const search = async () => {
       const options = { projectId, limit: MOST_FOUND };
-      const hits = await searchThreads(api, query, options);
-      threads.put(hits.map((hit) => hit.thread));
+      const answer = searchThreads(api, query, options);
+      await threads.putRead(async () => (await answer).map(({ thread }) => thread));
+      const hits = await answer;
       if (!current) return;
       setFound({ query, hits, archived: [] });
       const archived = await searchThreads(api, query, { ...options, archived: true });
