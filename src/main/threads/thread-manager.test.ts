@@ -547,6 +547,13 @@ test('deleting a thread takes its tree, and leaves the assignment a worker took 
   );
   expect(await manager.deleteAllThreadsInProject('assistant')).toEqual({ swept: 3, unresolved: 0 });
   expect(['ada', 'run'].map((name) => existsSync(workspace(name)))).toEqual([true, false]);
+
+  await create('task', { projectId: 'assistant', assistantId: 'ada' });
+  await create('run', { projectId: 'assistant', assistantTaskId: 'task' });
+  await create('helper', { projectId: 'assistant', coordinatorThreadId: 'run' });
+  order.length = 0;
+  await manager.deleteThread('assistant', 'task');
+  expect(order).toEqual(['helper', 'run', 'task']);
 });
 
 function message(id: string): AgentMessage {

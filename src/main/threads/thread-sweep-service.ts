@@ -199,15 +199,10 @@ export class ThreadSweepService {
   }
 }
 
-/** The thread's runs and the threads it drives, deepest first, and itself last. */
+/** The thread's runs and itself, each behind the threads that it drives, deepest first. */
 export function deletionOrder(threads: readonly Thread[], thread: Thread): Thread[] {
-  return [
-    ...new Set([
-      ...assistantRunDescendants(threads, thread.id),
-      ...orchestrationDescendants(threads, thread.id),
-      thread,
-    ]),
-  ];
+  const led = [...assistantRunDescendants(threads, thread.id), thread];
+  return [...new Set(led.flatMap((lead) => [...orchestrationDescendants(threads, lead.id), lead]))];
 }
 
 export function buildThreadDeletionStatements(
