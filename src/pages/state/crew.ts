@@ -7,18 +7,21 @@ export const crewOf = (all: ThreadMap, leadId: string): Thread[] =>
   [...all.values()].filter((each) => each.coordinatorThreadId === leadId && !isKeptSideChat(each));
 
 /** Also as one who works for a worker. */
-export function worksFor(all: ThreadMap, thread: Thread, leadId: string): boolean {
+export const worksFor = (all: ThreadMap, thread: Thread, leadId: string): boolean =>
+  withLeads(all, thread).some(({ coordinatorThreadId }) => coordinatorThreadId === leadId);
+
+/** Whether it goes when that one does: as who works for it, or as a run of a task, or who works for that. */
+export const goesWith = (all: ThreadMap, thread: Thread, id: string): boolean =>
+  withLeads(all, thread).some(({ coordinatorThreadId, assistantTaskId }) =>
+    [coordinatorThreadId, assistantTaskId].includes(id),
+  );
+
+function withLeads(all: ThreadMap, thread: Thread): Thread[] {
   // Damaged data may hold a cycle.
   const passed = new Set<Thread>();
-  for (
-    let each: Thread | undefined = thread;
-    each && !passed.has(each);
-    each = all.get(each.coordinatorThreadId ?? '')
-  ) {
-    if (each.coordinatorThreadId === leadId) return true;
+  for (let each: Thread | undefined = thread; each && !passed.has(each); each = all.get(each.coordinatorThreadId ?? ''))
     passed.add(each);
-  }
-  return false;
+  return [...passed];
 }
 
 /** The crew with those who work for its members. */

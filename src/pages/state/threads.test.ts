@@ -175,15 +175,19 @@ test('the threads of an archived project go with it, and come back with who work
         lead,
         { ...thread('worker', 1), coordinatorThreadId: 'lead' },
         { ...thread('helper', 1), coordinatorThreadId: 'worker' },
+        { ...thread('old run', 1), assistantTaskId: 'task' },
+        { ...thread('its helper', 1), coordinatorThreadId: 'old run' },
       ]),
   };
   const threads = new Threads(api as unknown as PageApi, new Notices());
   threads.put([lead, { ...thread('stays', 1), projectId: 'other' }]);
   threads.put([{ ...thread('run', 1), projectId: 'assistant', assistantId: 'kim' }]);
   tell('assistant', 'kim', true);
-  threads.put([thread('task', 1), { ...thread('run', 1), assistantTaskId: 'task' }]);
+  threads.put([thread('task', 1)]);
+  await threads.loadCrew(thread('task', 1));
+  expect([...threads.all.get().keys()]).toEqual(['lead', 'stays', 'task', 'old run', 'its helper']);
   tell('thread', 'task', true);
-  expect(threads.get('run')).toBeUndefined();
+  expect([...threads.all.get().keys()]).toEqual(['lead', 'stays']);
   await threads.loadCrew(lead);
   tell('project', 'p', true);
   expect([...threads.all.get().keys()]).toEqual(['stays']);

@@ -17,7 +17,7 @@ import {
 import { SingleFlight } from '../../lib/async/single-flight.ts';
 import { count } from '../../lib/count.ts';
 import { archive, archivedNotice } from './archive.ts';
-import { worksFor } from './crew.ts';
+import { goesWith } from './crew.ts';
 import { placeOfThread, reach } from './file-place.ts';
 import { FailureWithStep, type Notice, type Notices, sentenceOf } from './notices.ts';
 import { saysTheSame } from './says-the-same.ts';
@@ -322,7 +322,7 @@ export class Threads {
     });
   }
 
-  /** Who works for a thread or its workers, or did, stands in no list of the project. */
+  /** Who works for a thread or its workers, or did, stands in no list of the project. Neither do old runs of a task. */
   loadCrew({ id, projectId }: Pick<Thread, 'id' | 'projectId'>): Promise<void> {
     const known = this.#crews.get(id) ?? this.#readCrew(id, projectId);
     this.#crews.set(id, known);
@@ -334,7 +334,7 @@ export class Threads {
       await this.putRead(async () => {
         const threads = await this.#api.invoke('thread:list', projectId);
         const listed = new Map(threads.map((each) => [each.id, each]));
-        return threads.filter((each) => worksFor(listed, each, id));
+        return threads.filter((each) => goesWith(listed, each, id));
       });
     } catch (error) {
       this.#crews.delete(id);
@@ -518,7 +518,7 @@ export class Threads {
   /** Who works for it goes along, as do the runs of a task, and comes back with it. */
   #forget(id: string): void {
     const all = this.all.get();
-    this.#keep((thread) => ![thread.id, thread.assistantTaskId].includes(id) && !worksFor(all, thread, id));
+    this.#keep((thread) => thread.id !== id && !goesWith(all, thread, id));
   }
 
   #keep(matches: (thread: Thread) => boolean): void {

@@ -3,7 +3,7 @@ import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { scopeSwapRefusal } from '../../lib/workspace/scope-swap.ts';
 import { isAssistantSetupThread, isKeptSideChat } from '../../lib/workspace/thread-roles.ts';
 import { canMarkThreadUnread } from '../../lib/workspace/thread-status.ts';
-import { worksFor } from '../state/crew.ts';
+import { goesWith, worksFor } from '../state/crew.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import type { ThreadListKind } from '../state/threads.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -31,7 +31,6 @@ export function threadEntries(
     },
   } = workspace;
   const around = threads.around(thread, list);
-  const hasRuns = [...threads.all.get().values()].some(({ assistantTaskId }) => assistantTaskId === thread.id);
   return [
     { label: 'Rename', keys: 'F2', run: rename },
     { label: thread.pinned ? 'Unpin' : 'Pin', run: () => void threads.setPinned(thread, !thread.pinned) },
@@ -69,23 +68,24 @@ export function threadEntries(
       label: 'Delete…',
       // It goes with its assistant.
       disabled: isAssistantSetupThread(thread),
-      run: () => void askDeletion(workspace, thread, hasRuns),
+      run: () => void askDeletion(workspace, thread),
     },
   ];
 }
 
-async function askDeletion(workspace: Workspace, thread: Thread, hasRuns: boolean): Promise<void> {
+async function askDeletion(workspace: Workspace, thread: Thread): Promise<void> {
   const { threads, notices, asked } = workspace;
   // All that goes is named, and for that it has to be known.
   if (!(await notices.succeeds(() => threads.loadCrew(thread)))) return;
   const all = threads.all.get();
-  const others = [...all.values()].filter((each) => worksFor(all, each, thread.id));
+  const others = [...all.values()].filter((each) => goesWith(all, each, thread.id));
+  const hasRuns = others.some(({ assistantTaskId }) => assistantTaskId === thread.id);
   const kept = others.filter(isKeptSideChat);
   const titles = names.format(kept.map(({ title }) => `“${title}”`));
   const chats = kept.length > 0 && `the side ${kept.length > 1 ? 'chats' : 'chat'} ${titles}`;
-  const crew = others.filter((each) => !isKeptSideChat(each));
+  const crew = others.filter((each) => worksFor(all, each, thread.id) && !isKeptSideChat(each));
   const workers = crew.length > 0 && `the ${crew.length > 1 ? `${crew.length} threads` : 'thread'} that worked for it`;
-  const going = [thread, ...crew, ...kept];
+  const going = [thread, ...others];
   const along = [hasRuns && 'all its runs', workers, chats].filter((each) => each !== false);
   const [ending, lost] = await Promise.all([endingWork(workspace, going), ownFilesGo(workspace, going)]);
   asked.set({
