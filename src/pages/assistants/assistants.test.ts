@@ -28,7 +28,11 @@ test('a new conversation with Orvo is the one in which nothing was said yet', as
       on: () => undefined,
       invoke: async (channel: string) => (channel === 'assistant:createOrvoConversation' ? thread('made', {}) : []),
     },
-    threads: { all: new Store(new Map(threads.map((each) => [each.id, each]))), put: () => undefined },
+    threads: {
+      all: new Store(new Map(threads.map((each) => [each.id, each]))),
+      put: () => undefined,
+      putRead: async () => [],
+    },
     drafts: { holds: ({ id }: Thread) => id === typedIn },
     navigation: { place: new Store({}) },
     waiting: { ranOut: new Store([]) },

@@ -65,9 +65,14 @@ class Unattended {
   }
 
   async runMissed({ id }: MissedRun): Promise<void> {
-    const run = await this.#attempt(() => this.#workspace.api.invoke('assistant:runMissed', id));
+    const { api, threads } = this.#workspace;
     // It takes a while to begin, and the reader has gone on with something else by then.
-    if (run) this.#workspace.threads.put([run]);
+    await this.#attempt(() =>
+      threads.putRead(async () => {
+        const run = await api.invoke('assistant:runMissed', id);
+        return run ? [run] : [];
+      }),
+    );
   }
 
   /** Its line goes as the thread is left: whoever hears the window must have been told by then, and once. */
