@@ -87,6 +87,32 @@ test('an answer that comes late brings nothing back that is gone', async () => {
   close();
 });
 
+test('why a turn failed stays known where that happens while its conversation is read', async () => {
+  const thread = { id: 't', projectId: 'p', sessionId: 's', status: 'executing' } as Thread;
+  const page = Promise.withResolvers<object>();
+  let tell = (_event: object): void => {};
+  const api = {
+    on(channel: string, listener: typeof tell) {
+      if (channel === 'agent:event') tell = listener;
+      return () => {};
+    },
+    async invoke(channel: string) {
+      if (channel === 'thread:loadMessages') return page.promise;
+      return channel === 'agent:getSessionStatus' ? { state: 'working' } : null;
+    },
+  };
+  const threads = { all: new Store(new Map([[thread.id, thread]])), get: () => thread } as unknown as Threads;
+  const conversation = new Conversation(api as unknown as PageApi, threads, thread.id);
+  const close = conversation.open();
+  await new Promise(setImmediate);
+  const issue = { kind: 'quota', message: 'The limit is used up.' };
+  tell({ type: 'session.error', sessionId: 's', issue });
+  page.resolve({ messages: [message('asked', 'user', 1)], hasOlder: false });
+  await vi.waitFor(() => expect(conversation.load.get().state).toBe('ready'));
+  expect(conversation.status.get()).toEqual({ state: 'error', issue });
+  close();
+});
+
 test('the steps of a long turn stay in view when it ends, also those before a word of the user', async () => {
   const thread = { id: 't', projectId: 'p', sessionId: 's', status: 'executing' } as Thread;
   const all = new Store(new Map([[thread.id, thread]]));

@@ -131,13 +131,11 @@ export class Conversation {
     if (!thread) return;
     const asked = (this.#asked += 1);
     try {
-      const [page, status, takeStream] = await Promise.all([
+      const [page, takeStream] = await Promise.all([
         this.#api.invoke('thread:loadMessages', thread.projectId, thread.id, undefined, PAGE),
-        this.#api.invoke('agent:getSessionStatus', thread.projectId, thread.id).catch(() => null),
         this.#isBusy() ? this.#readStream(thread) : undefined,
+        this.#readStatus(thread),
       ]);
-      this.status.set(isStatus(status) ? status : null);
-      this.heardAt = Math.max(this.heardAt, this.status.get()?.heardAt ?? 0);
       if (this.#isNews(asked)) this.#stored = messagesOf(page.messages);
       takeStream?.();
       this.#take(this.#stored, page.hasOlder, false);
@@ -145,6 +143,13 @@ export class Conversation {
       this.#early = undefined;
       this.load.set({ state: 'failed', message: sentenceOf(error) });
     }
+  }
+
+  /** Taken as it comes: what is told while the messages are still being read is newer. */
+  async #readStatus({ projectId, id }: Thread): Promise<void> {
+    const status = await this.#api.invoke('agent:getSessionStatus', projectId, id).catch(() => null);
+    this.status.set(isStatus(status) ? status : null);
+    this.heardAt = Math.max(this.heardAt, this.status.get()?.heardAt ?? 0);
   }
 
   isStored(id: string): boolean {
