@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { followNotices } from '../storage/unheard-notices.ts';
 import { AgentSecretService } from './agent-secret-service.ts';
 import { TestRegistry } from './registry/test-registry.ts';
@@ -58,4 +58,13 @@ test('the user hears, once, which secrets an agent has to work without', async (
   await service.materializeSecretFiles('t');
   await service.materializeSecretFiles('t');
   expect(heard).toEqual([expect.stringContaining('without SHOP_KEY')]);
+});
+
+test('a conversation whose secrets could not be read for once is read the next time', async () => {
+  using place = new TestRegistry();
+  const service = new AgentSecretService(place.storage, place.vault);
+  const read = vi.fn(async () => ({})).mockRejectedValueOnce(new Error('Too many open files'));
+  await expect(service.loadSecretMasks('t', read)).rejects.toThrow('Too many');
+  for (let at = 0; at < 2; at++) await service.loadSecretMasks('t', read);
+  expect(read).toHaveBeenCalledTimes(2);
 });

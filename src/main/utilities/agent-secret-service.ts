@@ -147,7 +147,12 @@ export class AgentSecretService {
     const load =
       this.#maskLoads.get(threadId) ?? (readEnvironment?.() ?? this.secretEnvironment(threadId)).then(() => {});
     if (readEnvironment) this.#maskLoads.set(threadId, load);
-    await load;
+    try {
+      await load;
+    } catch (error) {
+      this.#maskLoads.delete(threadId);
+      throw error;
+    }
   }
 
   async resolveThreadSecret(threadId: string, environmentVariable: string): Promise<string | null> {
