@@ -1,11 +1,12 @@
 import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { AgentEvent } from '../src/lib/types/agent-event.ts';
 import type { TurnRights, TurnSendOptions } from '../src/lib/types/driver.ts';
 import { processExists } from '../src/main/base/process-exists.ts';
 import type { OpenCodeDriver } from '../src/main/drivers/opencode/opencode-driver.ts';
 import { TEST_PROJECT, testEngine } from '../src/main/chat/chat-engine/test-engine.ts';
+import { OpenCodeClient } from '../src/main/drivers/opencode/server/client.ts';
 import { findPrograms } from '../src/main/drivers/project-program-search.ts';
 import { waitFor } from './running-app.ts';
 import type { DriverUnderTest } from './support/driver-under-test.ts';
@@ -195,6 +196,20 @@ describe.each([1, 2] as const)('the shared server of OpenCode %i', (generation) 
     using other = home.startDriver();
     await other.driver.deleteSession(home.project, sessionId);
     expect(await say('Which colour?')).toMatch(/colour is blue[^]*Which colour/);
+  });
+
+  test('is replaced once it has hung', async () => {
+    const asked = vi.spyOn(OpenCodeClient.prototype, 'json');
+    await agent.driver.createSession(home.project, 'Test');
+    expect(await (asked.mock.contexts.at(-1) as OpenCodeClient).isAlive()).toBe(true);
+    const pid = agent.pids.findLast(processExists)!;
+    process.kill(-pid, 'SIGSTOP');
+    const after = AbortSignal.timeout.bind(AbortSignal);
+    using _ = vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => after(ms / 20));
+    await expect(agent.driver.createSession(home.project, 'Test')).rejects.toThrow('did not answer');
+    await expect.poll(() => processExists(pid), { timeout: 15_000 }).toBe(false);
+    vi.restoreAllMocks();
+    await agent.driver.createSession(home.project, 'Test');
   });
 
   test('takes a stop that comes before the turn has begun', async () => {

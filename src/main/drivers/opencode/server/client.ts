@@ -6,6 +6,7 @@ import { recordOf, textOf } from '../../../../lib/wire-readers.ts';
 
 export const BASIC_AUTH_USER = 'opencode';
 const DEFAULT_TIMEOUT_MS = 15_000;
+const LIFE_TIMEOUT_MS = 10_000;
 const MAX_MESSAGE_LENGTH = 500;
 const MAX_CAUSES = 5;
 
@@ -38,6 +39,8 @@ export class OpenCodeRequestError extends Error {
  */
 export class OpenCodeClient {
   readonly baseUrl: string;
+  /** Hears of each request that was not answered in time. */
+  onTimeout: (() => void) | undefined;
   readonly #authorization: string;
 
   constructor(baseUrl: string, password: string) {
@@ -60,6 +63,15 @@ export class OpenCodeClient {
     });
   }
 
+  /** Whether it still answers at all. However long its work takes, it sends strangers away at once. */
+  async isAlive(): Promise<boolean> {
+    const signal = AbortSignal.timeout(LIFE_TIMEOUT_MS);
+    return this.request('/', { headers: { authorization: 'none' }, signal }).then(
+      (answer) => Boolean(answer.destroy()),
+      () => false,
+    );
+  }
+
   /** Undefined for an answer without a body. */
   async json(path: string, { timeoutMs = DEFAULT_TIMEOUT_MS, ...options }: RequestOptions = {}): Promise<unknown> {
     const limit = timeoutMs > 0 ? AbortSignal.timeout(timeoutMs) : undefined;
@@ -70,7 +82,10 @@ export class OpenCodeClient {
       if (!isSuccess(answer)) throw errorFromAnswer(answer.statusCode ?? 0, body, path);
       return body === '' ? undefined : JSON.parse(body);
     } catch (error) {
-      if (limit?.aborted) throw new Error(`OpenCode did not answer within ${timeoutMs / 1000} s`, { cause: error });
+      if (limit?.aborted) {
+        this.onTimeout?.();
+        throw new Error(`OpenCode did not answer within ${timeoutMs / 1000} s`, { cause: error });
+      }
       // The parser quotes the text, and some answers hold the user's keys.
       throw error instanceof SyntaxError
         ? new Error(`OpenCode answered ${path} with something that is no JSON`)

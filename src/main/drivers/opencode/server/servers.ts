@@ -60,7 +60,7 @@ export class Servers {
   constructor(options: ServersOptions) {
     this.#options = options;
     this.accountEnvironment = options.environment;
-    this.#pool = new ServerPool((server) => options.turns.all().some((turn) => turn.server === server));
+    this.#pool = new ServerPool((server) => this.#isAtWork(server));
   }
 
   environment(added: Record<string, string> = {}): Promise<Record<string, string>> {
@@ -188,6 +188,10 @@ export class Servers {
     void this.#pool.stopAll();
   }
 
+  #isAtWork(server: OpenCodeServer): boolean {
+    return this.#options.turns.all().some((turn) => turn.server === server);
+  }
+
   #own(sessionId: string): OpenCodeServer | undefined {
     const { server } = this.#options.turns.get(sessionId) ?? {};
     if (server?.isAvailable) return server;
@@ -266,6 +270,11 @@ export class Servers {
       const place = projectPath === homedir() ? undefined : projectPath;
       const server = await OpenCodeServer.start({ name: protocol.name, command, projectPath: place, env, signal });
       this.observer?.watchProcess(sessionId, server.pid, `${command} serve`, projectPath);
+      // One that has hung would be asked again and again. Whether a turn still works, others watch.
+      server.client.onTimeout = () =>
+        void server.client.isAlive().then((isAlive) => {
+          if (!isAlive && !this.#isAtWork(server)) server.fail(`${protocol.name} stopped answering`);
+        });
       void server.ended.then((reason) => {
         const failure = reason === undefined ? undefined : openCodeIssue(reason, reason);
         for (const turn of turns.all()) if (turn.server === server) turns.end(turn, failure);
