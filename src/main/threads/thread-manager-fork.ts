@@ -46,13 +46,13 @@ export interface ThreadForkDependencies {
  * source's costs, session or transport.
  */
 const COPY_MESSAGE_SQL = `INSERT INTO agent_messages (id, thread_id, role, origin, visibility, parts, search_text, indexed_text, model_id, provider_id, harness_id,
-    thinking_level, references_json, project_references_json, created_at, completed_at, generation_ms, author)
+    thinking_level, references_json, project_references_json, created_at, completed_at, generation_ms, author, error)
   SELECT ?1, ?2, role, origin, visibility, (
       SELECT json_group_array(json(CASE WHEN json_type(part.value, '$.messageID') IS NULL THEN part.value
         ELSE json_set(part.value, '$.messageID', ?1, '$.id', ?1 || ':' || json_extract(part.value, '$.id')) END))
       FROM json_each(agent_messages.parts) AS part
     ), search_text, indexed_text, model_id, provider_id, harness_id,
-    thinking_level, references_json, project_references_json, created_at, completed_at, generation_ms, author
+    thinking_level, references_json, project_references_json, created_at, completed_at, generation_ms, author, error
   FROM agent_messages WHERE id = ?3 AND thread_id = ?4`;
 
 /** Pages may read what messages were sent with, wherever it lies: those of the copy also once the source is deleted. */

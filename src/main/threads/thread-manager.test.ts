@@ -391,7 +391,8 @@ test('a fork copies the conversation under new ids, knows its parent and is show
   for (const id of ['m1', 'm3']) messages.upsert(message(id), 't');
   const words = { projectId: 'p', threadId: 't', title: 't', repliedMessageId: 'm1', speakerName: 'Pi', excerpt: '' };
   const reply = { type: 'reply', id: 'quote', messageID: 'm2', ...words } as const;
-  messages.upsert({ ...message('m2'), parts: [reply, ...message('m2').parts] }, 't');
+  const error = 'The limit is used up.';
+  messages.upsert({ ...message('m2'), parts: [reply, ...message('m2').parts], error }, 't');
   await create('b');
   await create('c');
   const fork = await manager.forkThread('p', 't', 'Copy', undefined, 'm2');
@@ -402,7 +403,7 @@ test('a fork copies the conversation under new ids, knows its parent and is show
   expect(more).toEqual([]);
   expect(first?.id).not.toBe('m1');
   expect(first?.parts).toEqual([{ type: 'text', text: 'said m1', messageID: first?.id, id: `${first?.id}:part-m1` }]);
-  expect(second?.createdAt).toBe(2);
+  expect(second).toMatchObject({ createdAt: 2, error });
   expect(second?.parts[0]).toMatchObject({ threadId: fork.id, title: 'Copy', repliedMessageId: first?.id });
   expect(await manager.readForkOrigin('p', fork.id)).toMatchObject({ parentThreadId: 't' });
   expect(await manager.readForkOrigin('p', 't')).toBeUndefined();
