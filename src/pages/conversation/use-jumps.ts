@@ -50,8 +50,8 @@ export function useJumps(
   const { said } = useContext(AnswerWords);
   const jump = useStore(conversation.jump);
   const aim = useRef<(Place & { since: number }) | null>(null);
-  /** The line to which the last jump led. */
-  const led = useRef<string>(undefined);
+  /** The line to which the last jump led, and from where. */
+  const led = useRef<{ id: string | undefined; from: number }>(undefined);
   const lineWithKeyboard = (): number | undefined => {
     const line = document.activeElement?.closest<HTMLElement>('[data-line]');
     return line && scroller.current?.contains(line) ? Number(line.dataset.line) : undefined;
@@ -60,23 +60,26 @@ export function useJumps(
     const view = list.current;
     if (!view) return;
     aim.current = null;
-    const before = isAtEnd() ? (lineWithKeyboard() ?? rows.findIndex(({ stretch }) => stretch.id === led.current)) : -1;
+    const last = rows.findIndex(({ stretch }) => stretch.id === led.current?.id);
+    // The next key may be pressed before the view has moved.
+    const isOnWay = last >= 0 && led.current?.from === view.scrollOffset;
+    const before = isAtEnd() ? (lineWithKeyboard() ?? last) : isOnWay ? last : -1;
     led.current = undefined;
     follow(wanted.to === null);
     if (wanted.to === null) return;
     const asked = rows.flatMap((row, index) => (row.opens ? [{ index, id: row.turn.ask?.message.id }] : []));
     const top = view.findItemIndex(view.scrollOffset + 1);
     // Short messages at the end never come to the top, and one goes on from the one that was reached.
-    const here = Math.max(top, before);
+    const here = isOnWay ? before : Math.max(top, before);
     // In the middle of a long answer, the way back leads to its own question first.
-    const isWithin = here === top && view.scrollOffset - view.getItemOffset(top) > 1;
+    const isWithin = !isOnWay && here === top && view.scrollOffset - view.getItemOffset(top) > 1;
     const found =
       wanted.to !== undefined
         ? asked.find(({ id }) => id === wanted.to)
         : wanted.by > 0
           ? asked.find(({ index }) => index > here)
           : asked.findLast(({ index }) => (isWithin ? index <= here : index < here));
-    led.current = rows[found?.index ?? before]?.stretch.id;
+    led.current = { id: rows[found?.index ?? before]?.stretch.id, from: view.scrollOffset };
     if (!found) return;
     const query = sought.get();
     sought.set('');
@@ -128,6 +131,9 @@ export function useJumps(
     const view = list.current;
     const index = view && !follows.current ? view.findItemIndex(view.scrollOffset + 1) : -1;
     const row = rows[index];
+    // The view may not have moved yet to where the last key led.
+    if (view && row && aim.current && led.current?.from === view.scrollOffset)
+      return conversation.place.set({ id: aim.current.id, above: aim.current.above });
     conversation.place.set(
       view && row ? { id: row.stretch.id, above: view.scrollOffset - view.getItemOffset(index) } : null,
     );
