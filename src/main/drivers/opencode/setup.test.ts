@@ -183,7 +183,13 @@ test("commands look into the user's own folders, also under an account that has 
 });
 
 test('an answer that OpenCode did not take is told, so that its card stays', async () => {
-  const server = { isAvailable: true, ended: new Promise(() => {}), subscribe: async () => {}, stop: async () => {} };
+  const server = {
+    client: {},
+    isAvailable: true,
+    ended: new Promise(() => {}),
+    subscribe: async () => {},
+    stop: async () => {},
+  };
   vi.spyOn(OpenCodeServer, 'start').mockResolvedValueOnce(server as unknown as OpenCodeServer);
   let host: EventHost | undefined;
   const driver = new OpenCodeDriver(
