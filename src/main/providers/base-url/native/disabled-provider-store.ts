@@ -21,6 +21,10 @@ export interface DisabledProviderRecord {
   apiKeyRef?: string | undefined;
 }
 
+function logUnreadable(path: string, error: unknown): undefined {
+  Logger.error('Disabled provider record could not be read; ignoring it', { path, error: errorText(error) });
+}
+
 /** Keeps the switched-off providers of a harness whose own file has no such switch. */
 export class DisabledProviderStore {
   readonly #storage: ParkingStorage;
@@ -33,7 +37,13 @@ export class DisabledProviderStore {
     const folder = `${FOLDER}/${harnessId}`;
     const names = (await this.#storage.exists(folder)) ? await this.#storage.list(folder) : [];
     const ids = names.flatMap((name) => /^(.+)\.json$/.exec(name)?.[1] ?? []);
-    const records = await Promise.all(ids.map((id) => this.#read(`${folder}/${id}.json`, harnessId, id)));
+    const records = await Promise.all(
+      ids.map((id) => {
+        const path = `${folder}/${id}.json`;
+        // One alone must not hide all the others.
+        return this.#read(path, harnessId, id).catch((error: unknown) => logUnreadable(path, error));
+      }),
+    );
     return records.filter((record) => record !== undefined);
   }
 
@@ -54,7 +64,7 @@ export class DisabledProviderStore {
     const value = await this.#storage.read(path).catch((error: unknown) => {
       // Taken for missing, it would be written anew without its key.
       if (!(error instanceof CorruptFileError)) throw error;
-      Logger.error('Disabled provider record could not be read; ignoring it', { path, error: errorText(error) });
+      logUnreadable(path, error);
       return null;
     });
     if (value === null) return undefined;

@@ -58,8 +58,10 @@ test('a Pi provider that is switched off leaves the file, with its key in the va
   expect(await service.readNativeApiKey('pi', 'lab')).toBe('secret');
   const busy = Object.assign(new Error('Too many open files'), { code: 'EMFILE' });
   const { read: readStored } = storage;
+  const reading = vi.spyOn(storage, 'read').mockRejectedValueOnce(busy);
+  expect(await service.listProviders()).toEqual([]);
   // The list shows it, and the record can't be read a moment later.
-  vi.spyOn(storage, 'read').mockImplementationOnce(readStored.bind(storage)).mockRejectedValueOnce(busy);
+  reading.mockImplementationOnce(readStored.bind(storage)).mockRejectedValueOnce(busy);
   await expect(service.updateProvider('pi', 'lab', { enabled: true })).rejects.toThrow('Too many open files');
   await service.updateProvider('pi', 'lab', { enabled: true });
   expect(read('models.json')).toMatchObject({
