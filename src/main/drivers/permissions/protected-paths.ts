@@ -69,6 +69,11 @@ const SAMPLE = /(?:^|\.)(?:example|sample|template|dist|defaults)(?:\.env)?$|^(?
 /** They tell that a file is there, who may read it or which names stand in it, and no value. Only in an .env has each line a name. */
 const LOOKS =
   /(?<=(?:^|[;&|(!\n]|\b(?:if|elif|while|until|then|do|else))\s{0,9})(?:ls|stat|test|\[\[?|touch|chmod|wc|ssh-add|(?:cut\s+-d\s?["']?=["']?\s+-f\s?1|awk\s+-F\s?["']?=["']?\s+'\{\s?print\s\$1\s?\}'|sed\s+(?:-E\s+)?["']s\/=\.\*\/[\w=*<>. -]{0,20}\/["'])(?=(?:\s{1,9}["']?[^\s;&|"'$`]{0,200}\.env[\w.-]{0,40}["']?)+\s{0,9}(?:[;&|)\n]|\d?>|$))|grep\s+-\w{0,4}[qc]\w{0,4}\s+(?:"[^"$`]*"|'[^']*'|[\w^=.-]+)|git\s+(?:check-ignore|ls-files|log(?![^;&|\n]{0,400}\s(?:-\w*[pucLU]|--(?:patch|binary|cc|unified|remerge|diff-merges)))|rm\s+(?:-\w+\s+)?--cached))\s(?![^;&|\n]{0,1000}\|\s*(?:xargs|parallel|while)\b)(?:[^;&|\n$`<>()"']|"[^"$`\n]{0,200}"|'[^'\n]{0,200}')*/g;
+/** As in `cat .env | cut -d= -f1`. */
+const PIPED_NAMES =
+  /(?<=(?:^|[;&|(\n])\s{0,9})(?:cat|grep\s+-v\s+["']\^#["'])\s+([^\s;&|"'$`<>()]{1,200})\s{0,9}\|\s{0,9}((?:cut|awk|sed)\s(?:(?!\s#)[^;&|\n<>]){1,100}?)(?=\s{0,9}(?:[;&|)\n]|\d?>|$))/g;
+/** A line that goes on with a value, as those of a private key do. */
+const VALUE_LINE = /^[^\s=#][^=\n]*$/m;
 /** The project's own program starts with these values, as it does for the user, */
 const STARTED_WITH =
   /(?<=\b(?:node|docker\s+compose|docker-compose)\s+)--env-file[=\s]\s*[^\s;&|$`()"']+(?=\s+(?:[\w./-]+\.[cm]?[jt]s|up|down|build|pull|ps)(?:\s|$))/g;
@@ -123,6 +128,10 @@ export function protectedFilesOf(
   uncached: PolicyFiles,
 ): string[] {
   const files = remembered(uncached);
+  const hasLongValue = (look: string): boolean =>
+    (look.match(/[^\s"']*\.env[\w.-]*/g) ?? []).some((name) =>
+      VALUE_LINE.test(files.read(resolvePath(projectRoot, name)) ?? ''),
+    );
   const command = withOwnValues(written.replace(NUMBER, 'self'), KNOWN_FOLDERS)
     .replace(QUOTED_START, '$1')
     .replace(/\bfile:\/\/(?=[.~])/g, '')
@@ -131,7 +140,8 @@ export function protectedFilesOf(
     .replace(MADE_ONCE, '')
     .replace(MADE_IF_MISSING, '')
     .replace(MADE_WITHOUT_HARM, '')
-    .replace(LOOKS, '')
+    .replace(PIPED_NAMES, '$2 $1')
+    .replace(LOOKS, (look) => (/^(?:cut|awk|sed)\s/.test(look) && hasLongValue(look) ? look : ''))
     .replace(STARTED_WITH, '')
     .replace(TAKEN_IN, '$1')
     .replace(LEFT_OUT, '')
