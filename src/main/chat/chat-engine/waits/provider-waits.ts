@@ -24,6 +24,7 @@ import { refuseCards } from '../sessions/session-end.ts';
 import { onSessionError } from '../sessions/session-errors.ts';
 import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
 import { isStopped } from '../turns/stops.ts';
+import { storeOnceThereIsRoom } from '../turns/unsaved-answers.ts';
 
 /** A harness needs a while to give up on a connection that is gone. */
 const CONNECTION_BLAME_MS = 30_000;
@@ -113,8 +114,17 @@ async function settleFailure(host: ChatEngine, sessionId: string, issue: Provide
   }
 }
 
-/** Whether the turn will go on by itself, or on another model. */
+/** Whether the turn will go on by itself, or on another model. Never rejects. */
 async function scheduleAutomaticRetry(host: ChatEngine, sessionId: string, issue: ProviderIssue): Promise<boolean> {
+  try {
+    return await scheduleRetry(host, sessionId, issue);
+  } catch (error) {
+    host.log.error('Scheduling a retry failed:', { sessionId }, error);
+    return false;
+  }
+}
+
+async function scheduleRetry(host: ChatEngine, sessionId: string, issue: ProviderIssue): Promise<boolean> {
   const { sessionRegistry, threadManager, state, units, log } = host;
   const { retryScheduler } = state;
   const record = sessionRegistry.get(sessionId);
@@ -136,11 +146,6 @@ async function scheduleAutomaticRetry(host: ChatEngine, sessionId: string, issue
   if (thread.status === 'working-paused' && (known?.retryAt ?? 0) > Date.now()) return true;
   const driver = driverForRuntime(host, harnessId, record.accountId);
   if (!driver && kind !== 'network' && !issue.isUnsent) return false;
-  if (await threadManager.wasStoppedByUser(projectId, threadId)) {
-    log.info('Auto-retry refused: the user stopped this thread', { projectId, threadId, sessionId, issueKind: kind });
-    return false;
-  }
-
   const resets = isUsageResetWaitIssue(issue);
   const stated =
     issue.retryAt ??
@@ -162,7 +167,15 @@ async function scheduleAutomaticRetry(host: ChatEngine, sessionId: string, issue
   const resetAt = Math.max(stated ?? 0, Date.now() + Math.min(first * 2 ** (failures - 1), longest));
   const retryAt = resets ? resetAt + USAGE_RESET_GRACE_MS : resetAt;
 
-  await threadManager.setStatus(projectId, threadId, 'working-paused', { read: false, tries });
+  const isPaused = await storeOnceThereIsRoom(host, sessionId, async () => {
+    if (await threadManager.wasStoppedByUser(projectId, threadId)) return false;
+    await threadManager.setStatus(projectId, threadId, 'working-paused', { read: false, tries });
+    return true;
+  });
+  if (!isPaused) {
+    log.info('Auto-retry refused: the user stopped this thread', { projectId, threadId, sessionId, issueKind: kind });
+    return false;
+  }
   const tracked = await retryScheduler.track({
     sessionId,
     projectId,
@@ -247,12 +260,7 @@ export async function surfaceThreadFailure(
     if (sessions.has(sessionId)) return false;
     sessions.add(sessionId);
     showError(host, sessionId, issue);
-    try {
-      return await scheduleAutomaticRetry(host, sessionId, issue);
-    } catch (error) {
-      log.error('Scheduling a retry failed:', { projectId, threadId, sessionId }, error);
-      return false;
-    }
+    return scheduleAutomaticRetry(host, sessionId, issue);
   }
 }
 

@@ -832,3 +832,32 @@ test('what goes on after a restart belongs to the newest message, also when that
     ['Look at it', 'second'],
   ]);
 });
+
+test.for([
+  { stops: false, end: ['completed', 2] },
+  { stops: true, end: ['interrupted', 1] },
+])('a turn that ends on a limit while the disk is full waits it out, unless stopped ($stops)', async (each) => {
+  const driver = new ScriptedDriver();
+  await using running = await start(driver);
+  const { engine, retries } = running;
+  const { threadManager } = engine;
+  const setStatus = threadManager.setStatus.bind(threadManager);
+  let isFull = false;
+  vi.spyOn(threadManager, 'setStatus').mockImplementation(async (...args) => {
+    if (isFull) throw Object.assign(new Error('database or disk is full'), { errcode: 13 });
+    return setStatus(...args);
+  });
+  driver.play((turn) => {
+    isFull = true;
+    return fail('Too many requests')(turn);
+  }, answer('Here it is.'));
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Find the totals');
+  await pass(10_000);
+  const stopped = each.stops && engine.abort(TEST_PROJECT, 'thread');
+  await pass(10_000);
+  isFull = false;
+  await pass(3 * MINUTE);
+  await stopped;
+  expect([await statusOf(running), driver.prompts.length]).toEqual(each.end);
+  expect(retries.listPending()).toEqual([]);
+});
