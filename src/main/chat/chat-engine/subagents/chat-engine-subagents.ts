@@ -36,7 +36,7 @@ import { pawnThreadsOf } from './pawn-threads.ts';
 import { messagesFromCard, runningWorkers } from './subagent-cards.ts';
 import { maskMessages } from '../../../base/secret-masks.ts';
 import { setSessionStatus } from '../sessions/shown-status.ts';
-import { stopSession } from '../turns/stops.ts';
+import { isStopped, stopSession } from '../turns/stops.ts';
 import { turnAccess } from '../turns/turn-access.ts';
 import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
 import { touchUserActivity } from '../cards/card-timer.ts';
@@ -144,6 +144,8 @@ export class ChatEngineSubagents extends EngineUnit {
       const prompt = { sessionId, settings, text: RETRY_PROMPT, attachments: [], userMessageId: messageId() };
       await driver.sendPrompt(child.projectPath, prompt);
     } catch (error) {
+      // A harness that is stopped while it starts refuses the prompt.
+      if (isStopped(this.host, sessionId)) return;
       const message = errorText(error) || 'The sub-agent retry failed to start.';
       const issue = {
         ...units['providers-accounts'].fallbackProviderIssue(child.driverId, message),

@@ -170,14 +170,26 @@ test.for<{ end: string; script: TurnScript; stop?: boolean; shows: object }>([
     shows: { status: 'error', error: 'Out of money' },
   },
   { end: 'is stopped', script: (turn) => turn.accept(), stop: true, shows: { status: 'aborted' } },
-])('a sub-agent that tries again and $end says so', async ({ script, stop, shows }) => {
+  {
+    end: 'is stopped before its agent has begun',
+    script: async (turn) => {
+      await vi.waitFor(() => expect(turn.stopped).toBe(true));
+      throw new Error('The turn was aborted');
+    },
+    stop: true,
+    shows: { status: 'aborted' },
+  },
+])('a sub-agent that tries again and $end says so', async ({ script, stop = false, shows }) => {
   const driver = new ScriptedDriver();
   await using running = await start(driver);
   driver.play(script);
-  await running.retry();
+  const retried = running.retry();
+  await vi.waitFor(() => expect(driver.prompts).toHaveLength(1));
   if (stop) await running.engine.units.subagents.abortChildSession(...THREAD, 'child');
+  await retried;
   await vi.waitFor(async () => expect(await running.card()).toMatchObject({ ...shows, retriedAt: expect.any(Number) }));
   expect(driver.busySessions.size).toBe(0);
+  expect(running.events.some(({ type }) => type === 'session.error')).toBe(!stop);
 });
 
 test('a sub-agent that could not be told to stop works on, and is shown so', async () => {
