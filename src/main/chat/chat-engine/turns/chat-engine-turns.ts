@@ -24,6 +24,7 @@ import type { TurnSignals } from './turn-signals.ts';
 import { resolveThreadPath } from '../threads/thread-paths.ts';
 import { driverForRuntime } from './chat-engine-turns-dispatch.ts';
 import { endTurn, keepSaidBetweenTurns } from './turn-end.ts';
+import { storeOnceThereIsRoom } from './unsaved-answers.ts';
 import { reviewOnceAwake } from './work-end.ts';
 
 export interface ResolvedDriver {
@@ -31,6 +32,8 @@ export interface ResolvedDriver {
   /** Where the turn works. */
   projectPath: string;
 }
+
+type SubagentOwner = Pick<SessionRecord, 'sessionId' | 'projectId' | 'threadId'>;
 
 /** The driver and folder of a turn, and what drivers report. */
 export class ChatEngineTurns extends EngineUnit {
@@ -215,26 +218,28 @@ export class ChatEngineTurns extends EngineUnit {
     state.instances.publishTurnActivity();
   }
 
-  /** The end of a sub-agent whose card is stored already. */
-  async persistSettledSubagentCard(
-    { projectId, threadId }: Pick<SessionRecord, 'projectId' | 'threadId'>,
-    card: SubagentPart,
-  ): Promise<void> {
+  /** The end of a sub-agent whose card is stored already. The thread would wait for it for good. */
+  async persistSettledSubagentCard(owner: SubagentOwner, card: SubagentPart): Promise<void> {
+    const root = rootRecordOf(this.host, owner.sessionId);
     try {
-      const messages = await this.host.threadManager.loadMessageRecords(projectId, threadId);
-      const message = messages.find(({ parts }) => parts.some(({ id }) => id === card.id));
-      const stored = message?.parts.find(({ id }) => id === card.id);
-      if (!message || stored?.type !== 'subagent') return;
-      const isRetried = card.activity.retriedAt !== undefined;
-      if (isOver(stored.activity.status) && !isRetried) return;
-      const settled = isRetried ? card : { ...stored, activity: { ...stored.activity, ...card.activity } };
-      await this.host.threadManager.upsertMessages(projectId, threadId, [
-        { ...message, parts: message.parts.map((part) => (part === stored ? settled : part)) },
-      ]);
-      if (settled.activity.background) reviewOnceAwake(this.host, threadId);
+      await storeOnceThereIsRoom(this.host, root?.sessionId ?? '', () => this.#storeSettledCard(owner, card));
     } catch (error) {
-      this.host.log.dev('Settled sub-agent card persistence failed:', { threadId }, error);
+      this.host.log.dev('Settled sub-agent card persistence failed:', { threadId: owner.threadId }, error);
     }
+  }
+
+  async #storeSettledCard({ projectId, threadId }: SubagentOwner, card: SubagentPart): Promise<void> {
+    const messages = await this.host.threadManager.loadMessageRecords(projectId, threadId);
+    const message = messages.find(({ parts }) => parts.some(({ id }) => id === card.id));
+    const stored = message?.parts.find(({ id }) => id === card.id);
+    if (!message || stored?.type !== 'subagent') return;
+    const isRetried = card.activity.retriedAt !== undefined;
+    if (isOver(stored.activity.status) && !isRetried) return;
+    const settled = isRetried ? card : { ...stored, activity: { ...stored.activity, ...card.activity } };
+    await this.host.threadManager.upsertMessages(projectId, threadId, [
+      { ...message, parts: message.parts.map((part) => (part === stored ? settled : part)) },
+    ]);
+    if (settled.activity.background) reviewOnceAwake(this.host, threadId);
   }
 
   /**

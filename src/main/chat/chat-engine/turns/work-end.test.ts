@@ -1,7 +1,9 @@
+import { setImmediate } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import { APP_CLOSED_TURN_MESSAGE } from '../../../../lib/types/checkpoint.ts';
 import { brokeOff } from '../../../../lib/workspace/thread-needs.ts';
-import { ScriptedDriver, type TurnScript } from '../scripted-driver.ts';
+import { ScriptedDriver, type ScriptedTurn, type TurnScript } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { followWork, lostHelperNote, reviewWork, reviewWorkLeftBehind, tellOfRest } from './work-end.ts';
 
@@ -247,4 +249,42 @@ test('a full disk leaves no thread waiting for somebody who is through', async (
   vi.useRealTimers();
   await expect.poll(() => threadManager.findThread('lead')?.waitsFor).toBeUndefined();
   expect(threadManager.setWorkLeft).toHaveBeenCalledTimes(3);
+});
+
+test('an agent in the background that ends on a full disk is not waited for once there is room', async () => {
+  const driver = new ScriptedDriver();
+  await using it = await testEngine([driver]);
+  const { engine } = it;
+  const { threadManager } = engine;
+  const { settings = {} } = await it.createThread('lead');
+  const show = (turn: ScriptedTurn, message: AgentMessage, status: 'running' | 'completed') =>
+    turn.show(message, {
+      id: 'card',
+      messageID: message.id,
+      callID: 'call',
+      type: 'subagent',
+      activity: { status, agent: 'Worker', description: 'Sort', background: true },
+    });
+  let end = (): void => {};
+  driver.play((turn) => {
+    turn.accept();
+    const message = turn.say('It is being sorted.');
+    show(turn, message, 'running');
+    turn.complete(message);
+    turn.idle();
+    end = () => show(turn, message, 'completed');
+  });
+  await engine.sendPrompt(TEST_PROJECT, 'lead', settings, 'Have it sorted');
+  await expect.poll(() => threadManager.findThread('lead')?.waitsFor).toBe('agents');
+  const full = Object.assign(new Error('database or disk is full'), { errcode: 13 });
+  const write = vi.spyOn(threadManager, 'upsertMessages').mockRejectedValueOnce(full);
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  end();
+  while (write.mock.calls.length === 0 || engine.state.unsavedAnswers.size === 0) await setImmediate();
+  vi.runOnlyPendingTimers();
+  vi.useRealTimers();
+  await expect.poll(() => write.mock.calls.length).toBe(2);
+  await expect.poll(() => engine.state.unsavedAnswers.size).toBe(0);
+  await reviewWork(engine, 'lead');
+  expect(threadManager.findThread('lead')?.waitsFor).toBeUndefined();
 });
