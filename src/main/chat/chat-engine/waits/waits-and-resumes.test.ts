@@ -321,6 +321,18 @@ test('an agent that says nothing is left alone for half an hour, then stopped an
   expect(JSON.stringify(running.events)).toMatch(/"message":"Scripted agent said nothing for 3\d minutes/);
 });
 
+test('a capacity refusal on a full disk is made up for once there is room', async () => {
+  const driver = new ScriptedDriver();
+  driver.play(fail('The model is at capacity.'), answer('Here it is.'));
+  await using running = await start(driver);
+  const { engine } = running;
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
+  const full = Object.assign(new Error('database or disk is full'), { errcode: 13 });
+  const note = vi.spyOn(engine.threadManager, 'noteTries').mockRejectedValueOnce(full);
+  await pass(10_000);
+  expect([await statusOf(running), driver.prompts.length, note.mock.calls.length]).toEqual(['completed', 2, 2]);
+});
+
 test('a capacity refusal that nothing could make up for is shown as the failure it is', async () => {
   const driver = new ScriptedDriver();
   driver.play(fail('The model is at capacity.'), () => {
