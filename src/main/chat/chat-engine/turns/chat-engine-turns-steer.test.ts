@@ -535,6 +535,28 @@ test('a stop that a full disk does not take down leaves nobody at work, and hold
   expect([thread.unread(), agentWork(engine)]).toEqual([['m1 stopped'], []]);
 });
 
+test('words that a full disk keeps from the agent hold up nothing that is said after them', async () => {
+  await using thread = await working();
+  const { driver, engine, turn } = thread;
+  const end = turn.tool('bash');
+  await thread.steer('Use port 8080.', 'm1');
+  const full = Object.assign(new Error('database or disk is full'), { errcode: 13 });
+  vi.spyOn(driver, 'steerPrompt').mockRejectedValueOnce(full);
+  vi.spyOn(engine.threadManager.transcripts, 'setUnread').mockImplementationOnce(() => {
+    throw full;
+  });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  end('made');
+  await vi.advanceTimersByTimeAsync(20_000);
+  vi.useRealTimers();
+  expect(thread.unread()).toEqual(['m1 stopped']);
+  await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Go on.');
+  expect(driver.steers.map(({ text }) => text)).toEqual(['Go on.']);
+  turn.idle();
+  await thread.settled();
+});
+
 test('a stop leaves waiting words in the conversation, marked, until their writer sends them, also on a full disk', async () => {
   await using thread = await working();
   const { driver, engine } = thread;

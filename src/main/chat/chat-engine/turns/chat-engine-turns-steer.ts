@@ -143,7 +143,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
         if (isBusy && !isBehind && !isCall(message)) void this.#queue({ record, driver, settings, message });
         else if (!isHeld) await this.#deliver({ record, driver, settings, message, sendAsTurn });
       } catch (error) {
-        this.#leaveUnread(thread, message);
+        await this.#leaveUnread(thread, message);
         throw error;
       }
       for (const question of questions) await units['questions-ask'].giveWay(question);
@@ -298,22 +298,25 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     // The turn may end before it takes them.
     this.#joining.add(thread.id);
     const settle = this.#open(thread.id);
-    for (const message of due) {
-      try {
-        refuseIfStopped(this.host, { threadId: thread.id, since: message.createdAt });
-        const sendAsTurn = () => this.#sendTogether(thread, [message]);
-        await this.#deliver({ record, driver, settings: thread.settings ?? {}, message, sendAsTurn });
-        this.#announce('steer.delivered', root, message);
-      } catch (error) {
-        this.host.log.error('Held steer delivery failed:', error);
-        this.#leaveUnread(thread, message);
-        this.#announce('steer.released', root, message);
-      } finally {
-        this.#sending.delete(message.id);
+    try {
+      for (const message of due) {
+        try {
+          refuseIfStopped(this.host, { threadId: thread.id, since: message.createdAt });
+          const sendAsTurn = () => this.#sendTogether(thread, [message]);
+          await this.#deliver({ record, driver, settings: thread.settings ?? {}, message, sendAsTurn });
+          this.#announce('steer.delivered', root, message);
+        } catch (error) {
+          this.host.log.error('Held steer delivery failed:', error);
+          await this.#leaveUnread(thread, message);
+          this.#announce('steer.released', root, message);
+        } finally {
+          this.#sending.delete(message.id);
+        }
       }
+    } finally {
+      this.#joining.delete(thread.id);
+      await settle();
     }
-    this.#joining.delete(thread.id);
-    await settle();
     await this.#beginNextTurn(thread.id);
   }
 
@@ -493,8 +496,10 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     return this.#unsent(threadId, UNREAD_MARKS).find(({ id }) => id === userMessageId);
   }
 
-  #leaveUnread(thread: Thread, message: AgentMessage): void {
-    this.host.threadManager.transcripts.setUnread(thread, [message], 'stopped');
+  #leaveUnread(thread: Thread, message: AgentMessage): Promise<void> {
+    return storeOnceThereIsRoom(this.host, thread.sessionId ?? '', async () =>
+      this.host.threadManager.transcripts.setUnread(thread, [message], 'stopped'),
+    );
   }
 
   /** With what the user pointed at in front of the words, for the agent alone. */
