@@ -20,7 +20,7 @@ import { EngineUnit } from '../engine-unit.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
 import { displayedConversation, displayOf, recordOfWords } from './temporary-chat-display.ts';
 import { finishTemporaryTurn, startTemporaryTurn, TemporaryChatCancelledError } from './temporary-chat-turn.ts';
-import type { TemporaryPrompt } from './temporary-chat-turn.ts';
+import type { TemporaryPrompt, TemporaryTurn } from './temporary-chat-turn.ts';
 import { applyObservedTimes } from '../turns/turn-rereads.ts';
 import { applyGenerationStamps } from '../turns/turn-stamps.ts';
 import { setSessionStatus } from '../sessions/shown-status.ts';
@@ -54,10 +54,18 @@ export interface TemporaryChat {
   expiryTimer?: ReturnType<typeof setTimeout>;
 }
 
+/** A question on its way to an agent, which takes a while to start. */
+interface StartingQuestion {
+  chatId: string;
+  /** What its user has done with the side chat since. */
+  end?: 'stopped' | 'closed';
+}
+
 /** Side chats: a quick question to an agent that leaves no trace in the thread. */
 export class ChatEngineTemporaryChats extends EngineUnit {
   /** Two prompts never open two sessions for one side chat. */
   readonly #starts = new KeyedQueue();
+  readonly #starting = new Set<StartingQuestion>();
 
   /** Resolves with the agent's answer once the turn is over. */
   async sendTemporaryPrompt(prompt: TemporaryPrompt): Promise<AgentMessage> {
@@ -68,10 +76,23 @@ export class ChatEngineTemporaryChats extends EngineUnit {
       throw new Error('A side chat works on this machine. Choose a model that runs here.');
     if (!(await this.host.threadManager.getThread(prompt.projectId, prompt.threadId)))
       throw new Error(`Thread not found: ${prompt.threadId}`);
-    return finishTemporaryTurn(
-      this.host,
-      await this.#starts.run(prompt.chatId, () => startTemporaryTurn(this.host, { ...prompt, settings })),
-    );
+    const turn = await this.#starts.run(prompt.chatId, () => this.#start({ ...prompt, settings }));
+    return finishTemporaryTurn(this.host, turn);
+  }
+
+  async #start(prompt: TemporaryPrompt): Promise<TemporaryTurn> {
+    const question: StartingQuestion = { chatId: prompt.chatId };
+    this.#starting.add(question);
+    try {
+      return await startTemporaryTurn(this.host, prompt, () => question.end === undefined);
+    } finally {
+      this.#starting.delete(question);
+      if (question.end === 'closed') await this.#destroyTemporaryChat(prompt.chatId);
+    }
+  }
+
+  #endStart(chatId: string, end: NonNullable<StartingQuestion['end']>): void {
+    for (const question of this.#starting) if (question.chatId === chatId) question.end = end;
   }
 
   /** Before the prompt leaves the process: what the harness makes of it is never what the user sees. */
@@ -154,6 +175,7 @@ export class ChatEngineTemporaryChats extends EngineUnit {
     const { host } = this;
     touchUserActivity(host);
     requireIds(projectId, threadId, chatId);
+    this.#endStart(chatId, 'stopped');
     const chat = host.state.temporaryChats.get(chatId);
     if (chat?.kind !== 'chat') return;
     requireParent(chat, projectId, threadId);
@@ -258,6 +280,7 @@ export class ChatEngineTemporaryChats extends EngineUnit {
 
   async closeTemporaryChat(chatId: string): Promise<void> {
     validateChatId(chatId);
+    this.#endStart(chatId, 'closed');
     await this.#destroyTemporaryChat(chatId);
     this.host.state.temporaryChatDisplayMessages.delete(chatId);
     await new LastingApprovals(this.host.storage).forget(chatId);

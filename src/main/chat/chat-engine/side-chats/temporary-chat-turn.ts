@@ -24,6 +24,7 @@ import { getBehaviorPrompt } from '../prompts/behavior-prompt.ts';
 
 /** A quick question is told no more of the conversation that it stands beside, and no results of tools. */
 const MOST_TOLD_TOKENS = 20_000;
+const STOPPED_EARLY = 'The turn was stopped before it started.';
 
 /** The user stopped the turn or closed the side chat, which is no failure. */
 export class TemporaryChatCancelledError extends Error {
@@ -52,7 +53,11 @@ export interface TemporaryTurn {
   ended: Promise<unknown>;
 }
 
-export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryPrompt): Promise<TemporaryTurn> {
+export async function startTemporaryTurn(
+  host: ChatEngine,
+  prompt: TemporaryPrompt,
+  isWanted: () => boolean,
+): Promise<TemporaryTurn> {
   const { projectId, threadId, chatId, settings, text, attachments, references } = prompt;
   const { state, units } = host;
   const known = state.temporaryChats.get(chatId);
@@ -100,6 +105,7 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
   const place = thread && 'This is a side question beside the thread told above, which goes on without it.';
   const sent = [unfinished, place, context, text].filter(Boolean).join('\n\n');
 
+  if (!isWanted()) throw new TemporaryChatCancelledError(STOPPED_EARLY);
   units['temporary-chats'].recordTemporaryDisplayMessage(
     chatId,
     sessionId,
@@ -136,8 +142,7 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
   askForProjectPrograms(host, driver, sessionId, access)
     .then((allowed) => {
       // The side chat was stopped or closed while its card waited, and may have begun another turn.
-      if (isOver || !host.sessionRegistry.has(sessionId))
-        throw new TemporaryChatCancelledError('The turn was stopped before it started.');
+      if (isOver || !host.sessionRegistry.has(sessionId)) throw new TemporaryChatCancelledError(STOPPED_EARLY);
       return driver.sendPrompt(
         projectPath,
         {

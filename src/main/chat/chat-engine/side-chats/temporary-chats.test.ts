@@ -368,3 +368,25 @@ test('a side chat becomes a thread of its own', async () => {
     'assistant: Red.',
   ]);
 });
+
+test.each(['stopped', 'closed'])('a side chat that is %s while its agent starts asks it nothing', async (end) => {
+  await using running = await start();
+  const { driver, chats, ask, notices } = running;
+  const { promise: isReady, resolve: getReady } = Promise.withResolvers<void>();
+  const createSession = driver.createSession.bind(driver);
+  const create = vi.spyOn(driver, 'createSession').mockImplementation(async () => {
+    await isReady;
+    return createSession();
+  });
+  const asked = ask('Delete it all').then(String, String);
+  await vi.waitFor(() => expect(create).toHaveBeenCalled());
+  const ended =
+    end === 'closed' ? chats.closeTemporaryChat('side') : chats.abortTemporaryChat(TEST_PROJECT, 't', 'side');
+  getReady();
+  await ended;
+  expect(await asked).toMatch(/^TemporaryChatCancelledError/);
+  expect([driver.prompts, notices, chats.touchTemporaryChat('side').active]).toEqual([[], [], end === 'stopped']);
+  if (end === 'closed') return;
+  await ask('Which colour?');
+  expect(driver.prompts).toHaveLength(1);
+});
