@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { VANTLE_GIT_IDENTITY } from '../../../lib/vantles/layout.ts';
 import { encodeArguments, type VantleRunPage } from '../../../lib/vantles/service-protocol.ts';
@@ -150,7 +151,16 @@ test('a newer service waits for running turns, and a killed one comes back and t
   await start('long', ['wait']);
   const pid = await pidOf('long');
   service.revision = 'second';
-  await expect(service.run('ensure')).rejects.toThrow('Finish active runs before updating the Vantle service.');
+  const busy = 'Finish active runs before updating the Vantle service.';
+  await expect(service.run('ensure')).rejects.toThrow(busy);
+  // Two apps bring their own to a machine without one, and the other is faster.
+  const socket = join(service.dataRoot, 'service.sock');
+  await rename(socket, `${socket}.later`);
+  const second = expect(service.run('ensure')).rejects.toThrow(busy);
+  await sleep(1_000);
+  await rename(`${socket}.later`, socket);
+  await second;
+  expect((await events('long')).run.status).toBe('running');
   await service.kill();
   // The number in the lock may mean any other program by now.
   await writeFile(join(service.dataRoot, 'service.pid'), String(process.pid));

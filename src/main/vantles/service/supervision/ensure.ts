@@ -22,13 +22,16 @@ export async function ensureDaemon(paths: ServicePaths): Promise<string> {
   // It may still be asking slow harnesses for their versions, which it does once.
   if (current?.text === '') current = await probe(paths);
   if (current?.isCurrent === true) return current.text;
-  if (current !== undefined && current.activeRuns > 0) throw new Error(VANTLE_REPLACEMENT_BUSY);
+  assertIdle(current);
   if (current !== undefined) await until(LEAVE_MS, async () => (await hasLeft(paths)) || undefined);
   for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
     await startDaemon();
     const started = await until(START_MS, async () => {
       const answer = await probe(paths);
-      return answer?.isCurrent === true ? answer.text : undefined;
+      if (answer?.isCurrent === true) return answer.text;
+      // Another app may have been faster with its own.
+      assertIdle(answer);
+      return undefined;
     });
     if (started !== undefined) return started;
     await forceStopDaemon(paths);
@@ -40,10 +43,14 @@ export async function ensureDaemon(paths: ServicePaths): Promise<string> {
 async function hasLeft(paths: ServicePaths): Promise<boolean> {
   await ask(paths, 'shutdown').catch(() => undefined);
   const current = await probe(paths);
-  // Whatever began meanwhile is not to be lost.
-  if (current !== undefined && current.activeRuns > 0) throw new Error(VANTLE_REPLACEMENT_BUSY);
+  assertIdle(current);
   // While its lock is there, the next one would end at once.
   return current === undefined && (await readLock(paths.lock)) === undefined;
+}
+
+/** Whatever has begun there is not to be lost. */
+function assertIdle(current: ProbeAnswer | undefined): void {
+  if (current !== undefined && current.activeRuns > 0) throw new Error(VANTLE_REPLACEMENT_BUSY);
 }
 
 interface ProbeAnswer {
