@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { VANTLE_GIT_IDENTITY } from '../../../lib/vantles/layout.ts';
 import { encodeArguments, type VantleRunPage } from '../../../lib/vantles/service-protocol.ts';
 import { processExists } from '../../base/process-exists.ts';
+import { HarnessRun } from './runs/harness-run.ts';
 import { RunJournal } from './runs/run-journal.ts';
 import { TestService } from './test-service.ts';
 
@@ -145,6 +146,13 @@ test('a run that was cut short says why', async () => {
   journal.append('stdout', 'too much');
   await journal.settled();
   expect(reasons).toEqual(['the disk there is full']);
+  // Its answer is the first that is lost. The disk may tell so before the program ends, or after.
+  for (let count = 0; count < 5; count += 1) {
+    const run = new HarnessRun({ id: 'a', command: 'echo', cwd: work, status: 'running', createdAt: 0 }, '/dev/full');
+    const echo = { command: 'echo', args: ['answer'], verbatimArguments: false };
+    await new Promise<void>((resolve) => run.launch(echo, process.env, resolve));
+    expect(run.record).toMatchObject({ status: 'failed', exitCode: 0, failure: 'the disk there is full' });
+  }
 });
 
 test('a newer service waits for running turns, and a killed one comes back and tells how they ended', async () => {

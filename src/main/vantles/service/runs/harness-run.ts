@@ -61,16 +61,20 @@ export class HarnessRun {
     });
     child.on('exit', () => this.#closeOutput(child));
     child.on('close', (code, signal) => {
-      const { record } = this;
-      // A program that takes the signal itself tells of it by its code.
-      if (signal !== null || code === 137 || code === 143) this.#tellFailure('its process was killed there');
-      if (record.status === 'running') record.status = code === 0 ? 'completed' : 'failed';
-      record.exitCode = child.pid === undefined ? null : code;
-      record.finishedAt = Date.now();
-      this.#child = undefined;
-      const exit: VantleRunExit = { code: record.exitCode, status: record.status };
-      this.journal.append('exit', JSON.stringify(exit));
-      onEnd();
+      this.#isEnding = true;
+      // A full disk may yet lose its last words, and with them the answer.
+      this.journal.afterWrites(async () => {
+        const { record } = this;
+        // A program that takes the signal itself tells of it by its code.
+        if (signal !== null || code === 137 || code === 143) this.#tellFailure('its process was killed there');
+        if (record.status === 'running') record.status = code === 0 ? 'completed' : 'failed';
+        record.exitCode = child.pid === undefined ? null : code;
+        record.finishedAt = Date.now();
+        this.#child = undefined;
+        const exit: VantleRunExit = { code: record.exitCode, status: record.status };
+        this.journal.append('exit', JSON.stringify(exit));
+        onEnd();
+      });
     });
   }
 
