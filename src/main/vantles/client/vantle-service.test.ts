@@ -97,6 +97,10 @@ test('A Vantle without the service gets it with the first request, and then answ
     expect.stringContaining('ENOENT'),
     { content: '' },
   ]);
+  await service.workspace(VANTLE, { operation: 'mkdir', root, path: 'folder' });
+  await expect(service.putFile(VANTLE, root, 'folder', data)).rejects.toThrow('EISDIR');
+  const { files } = await service.workspace(VANTLE, { operation: 'list', root, path: '' });
+  expect(files.map(({ path }) => path)).toEqual(['empty', 'folder', 'large']);
   expect(execute).not.toHaveBeenCalled();
   execute.mockRestore();
 }, 60_000);

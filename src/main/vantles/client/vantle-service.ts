@@ -303,22 +303,28 @@ export class VantleService {
   /** Writes a whole file, which nobody sees half done. */
   async putFile(vantleId: string, root: string, path: string, data: Buffer, mode = 0o600): Promise<void> {
     const staged = `${path}.${randomUUID()}.next`;
-    let offset = 0;
-    do {
-      const chunk = data.subarray(offset, offset + WORKSPACE_CHUNK_BYTES).toString('base64');
-      const isFirst = offset === 0;
-      await this.workspace(vantleId, {
-        operation: 'write',
-        root,
-        path: staged,
-        offset,
-        data: chunk,
-        mode,
-        ...(isFirst && { exclusive: true }),
-      });
-      offset += WORKSPACE_CHUNK_BYTES;
-    } while (offset < data.length);
-    await this.workspace(vantleId, { operation: 'replace', root, path, staged, mode });
+    try {
+      let offset = 0;
+      do {
+        const chunk = data.subarray(offset, offset + WORKSPACE_CHUNK_BYTES).toString('base64');
+        const isFirst = offset === 0;
+        await this.workspace(vantleId, {
+          operation: 'write',
+          root,
+          path: staged,
+          offset,
+          data: chunk,
+          mode,
+          ...(isFirst && { exclusive: true }),
+        });
+        offset += WORKSPACE_CHUNK_BYTES;
+      } while (offset < data.length);
+      await this.workspace(vantleId, { operation: 'replace', root, path, staged, mode });
+    } catch (error) {
+      // With each new try, another part would fill a disk that is full. Nobody waits for a Vantle out of reach.
+      void this.workspace(vantleId, { operation: 'remove', root, path: staged }).catch(() => undefined);
+      throw error;
+    }
   }
 
   /** After a change of the connection. */

@@ -1,6 +1,6 @@
 import { execFileSync, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
@@ -63,6 +63,12 @@ test('The service is installed whole or not at all, then answers requests', () =
   });
   expect(existsSync(service)).toBe(false);
   expect(run(remoteServiceCommand('posix', ['request'])).stderr).toContain('Cannot find module');
+
+  // What could not take its place is gone.
+  mkdirSync(service, { recursive: true });
+  expect(run(install, bundle).stderr).toContain('EISDIR');
+  expect(readdirSync(dirname(service))).toEqual(['service.mjs']);
+  rmdirSync(service);
 
   expect(run(install, bundle)).toMatchObject({ status: 0, stdout: 'ensure 64 ' });
   expect(readFileSync(service, 'utf8')).toBe(bundle);

@@ -77,8 +77,8 @@ function installProgram(revision: string, staged: string): string {
       'const bytes=Buffer.concat(chunks)',
       `if(require('crypto').createHash('sha256').update(bytes).digest('hex')!=='${revision}'){console.error('The Vantle service failed its integrity check after it was written.');process.exit(3)}`,
       'fs.mkdirSync(folder,{recursive:true,mode:448})',
-      'fs.writeFileSync(staged,bytes,{mode:384})',
-      'fs.renameSync(staged,target)',
+      // What a full disk leaves of it must not keep that full, nor a loss of power leave it empty.
+      'try{fs.writeFileSync(staged,bytes,{mode:384,flush:true});fs.renameSync(staged,target)}catch(error){fs.rmSync(staged,{force:true});throw error}',
       `const env=Object.assign({},process.env,{RERORUV_VANTLE_REVISION:'${revision}'})`,
       "const run=require('child_process').spawnSync(process.execPath,[target,'ensure'],{stdio:['ignore','inherit','inherit'],env,windowsHide:true})",
       'process.exit(run.status===null?1:run.status)',
