@@ -300,6 +300,21 @@ test('a turn that has begun is followed, though the answer to its start was lost
   chat.dispose();
 });
 
+test('a turn that could not be sent there is not taken for one at work', async () => {
+  await using running = await testEngine([]);
+  const { engine } = running;
+  const { chat, service, settings } = await threadThere(running);
+  const gone = VantleConnectionError.of('connect to host attic: No route to host', 'linux', 'attic');
+  vi.spyOn(service, 'start').mockRejectedValueOnce(gone);
+  vi.spyOn(service, 'runs').mockRejectedValueOnce(gone);
+  await expect(engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Mend the roof')).rejects.toThrow(gone);
+  const { sessionId = '' } = engine.threadManager.findThread('thread')!;
+  // As the window does that shows the thread.
+  await chat.restore({ projectId: TEST_PROJECT, id: 'thread' });
+  expect(engine.sessionStatuses.get(sessionId)).toMatchObject({ state: 'error', issue: { kind: 'network' } });
+  chat.dispose();
+});
+
 test('a plan made there waits for the word of its reader, and goes on once they are gone', async () => {
   await using running = await testEngine([]);
   const { engine } = running;

@@ -15,7 +15,6 @@ import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { PresentedVantle } from '../../../lib/types/vantle.ts';
 import type { VantleRun } from '../../../lib/vantles/service-protocol.ts';
-import { isAnswerLost } from '../../../lib/vantles/lost-answer.ts';
 import { untoldRefusal, VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import { isVantleSessionId } from '../../../lib/vantles/vantle.ts';
 import { isPawnThread } from '../../../lib/workspace/thread-roles.ts';
@@ -176,7 +175,7 @@ export class VantleChat {
         () => service.start(vantleId, run),
         () => this.#parts.releaseIdleSessions(vantleId),
       ).catch(async (error: unknown) => {
-        if (!(await this.#hasBegun(binding, error, signal))) throw error;
+        if (!(await this.#hasBegun(binding, signal))) throw error;
       });
       this.#follow(binding, { startAnew: async (id) => service.start(vantleId, await composeRun(id)) });
       // Too late to keep it from starting.
@@ -472,7 +471,7 @@ export class VantleChat {
   }
 
   /** The answer to a start may be lost alone. Whoever tried again without asking would have the same done twice. */
-  async #hasBegun(binding: VantleTurnBinding, failure: unknown, signal: AbortSignal): Promise<boolean> {
+  async #hasBegun(binding: VantleTurnBinding, signal: AbortSignal): Promise<boolean> {
     const { vantleId, runId, session, createdAt: startedAt } = binding;
     for (;;) {
       try {
@@ -487,7 +486,7 @@ export class VantleChat {
           throw error;
         }
         const isOutOfReach = error instanceof FailureOfKind && error.kind === 'network';
-        if (!isAnswerLost(errorText(failure)) || !isOutOfReach || this.#isDisposed) return false;
+        if (!isOutOfReach || this.#isDisposed) return false;
       }
       const note = `${await this.#nameOf(binding)} is out of reach. Once it is back, it tells whether the agent has begun.`;
       this.#tell(binding, {
