@@ -315,6 +315,26 @@ test('a turn that could not be sent there is not taken for one at work', async (
   chat.dispose();
 });
 
+test('a turn that was stopped while it began there ends, though the line was lost meanwhile', async () => {
+  await using running = await testEngine([]);
+  const { engine } = running;
+  const { chat, runs, service, settings } = await threadThere(running);
+  const { start } = service;
+  const answered = Promise.withResolvers<void>();
+  vi.spyOn(service, 'start').mockImplementation((...run) => answered.promise.then(() => start(...run)));
+  const stop = vi.fn(async () => runs.forEach((run) => (run.status = 'stopped')));
+  stop.mockRejectedValueOnce(VantleConnectionError.timedOut());
+  Object.assign(service, { stop });
+  const sent = engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Mend the roof');
+  await vi.waitFor(() => expect(service.start).toHaveBeenCalled());
+  await engine.abort(TEST_PROJECT, 'thread');
+  answered.resolve();
+  await sent;
+  await expect.poll(() => runs.size, { timeout: 10_000 }).toBe(0);
+  expect(engine.threadManager.findThread('thread')?.status).toBe('interrupted');
+  chat.dispose();
+});
+
 test('a plan made there waits for the word of its reader, and goes on once they are gone', async () => {
   await using running = await testEngine([]);
   const { engine } = running;

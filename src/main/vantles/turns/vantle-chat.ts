@@ -178,8 +178,8 @@ export class VantleChat {
         if (!(await this.#hasBegun(binding, signal))) throw error;
       });
       this.#follow(binding, { startAnew: async (id) => service.start(vantleId, await composeRun(id)) });
-      // Too late to keep it from starting.
-      if (signal.aborted) await service.stop(vantleId, run.id).catch(unlessMissing);
+      // Too late to keep it from starting. Whoever follows it tells it as soon as its Vantle can be reached.
+      if (signal.aborted) await this.#noteStop(binding, true);
       return message;
     } finally {
       this.#starting.delete(threadId);
@@ -227,8 +227,8 @@ export class VantleChat {
   /** For the next start of the app, should this one end before the Vantle has heard of it. The run stops also where a full disk takes no word of it. */
   async #noteStop(binding: VantleTurnBinding, isStopping: boolean): Promise<void> {
     const { projectId, threadId } = binding;
+    binding.isStopping = isStopping;
     const note = async (): Promise<void> => {
-      binding.isStopping = isStopping;
       if (await this.#unfinished({ projectId, id: threadId })) await this.#bindings.write(binding);
     };
     await this.#bindings.whileAlone(binding, note).catch((error: unknown) => {
