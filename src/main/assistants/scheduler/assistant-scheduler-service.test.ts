@@ -191,6 +191,29 @@ test('what was missed is made up for in bounded passes, the oldest first, and co
   ]);
 });
 
+test('nothing is made up for that the user dismissed or paused while the runs before it began', async () => {
+  const [, , paused] = [await addTask('First'), await addTask('Dismissed'), await addTask('Paused')];
+  clock = NINE + HOUR;
+  const [begins, mayBegin] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const { scheduler } = instance({
+    catchesUp: true,
+    async openRun(input) {
+      begins.resolve();
+      await mayBegin.promise;
+      return threads.createThread(input);
+    },
+  });
+  await scheduler.start();
+  const caughtUp = scheduler.catchUp();
+  await begins.promise;
+  const dismissed = scheduler.listMissedRuns().find(({ title }) => title === 'Dismissed')!;
+  await scheduler.dismissMissedRuns([dismissed.id]);
+  await manager.updateAssistant(paused.assistantId, { paused: true });
+  mayBegin.resolve();
+  await caughtUp;
+  expect(runs).toEqual(['First']);
+});
+
 test('skipped, paused, archived and manually run slots neither fire nor count as missed', async () => {
   const skipped = await addTask('Skipped', { cadence: 'hourly', times: [] });
   const paused = await addTask('Paused');

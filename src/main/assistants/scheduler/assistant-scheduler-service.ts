@@ -200,10 +200,11 @@ export class AssistantSchedulerService {
   async runPendingMisses(): Promise<void> {
     if (!this.#with.isOwner()) return;
     await this.#with.missedRuns.load();
-    const clocks = new Map(this.#with.tasks.clocks().map((clock) => [clock.taskId, clock]));
     let dispatched = 0;
     for (const { id, threadId, dueAt } of this.listMissedRuns()) {
-      const clock = clocks.get(threadId);
+      // While those before it began, the user may have dismissed it or paused its assistant.
+      if (!this.listMissedRuns().some((run) => run.id === id)) continue;
+      const clock = this.#with.tasks.clocks().find(({ taskId }) => taskId === threadId);
       // Paused, taken off the clock or given other times since: what is left of the old ones is the user's to run.
       if (clock && !(clock.ready && clock.schedule && dueAt >= clock.anchor)) continue;
       try {
