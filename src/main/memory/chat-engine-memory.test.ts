@@ -156,6 +156,10 @@ test('what was deleted or written anew is neither offered nor asked about any mo
   await say('Never use tabs in this code');
   await ended.promise;
   expect([await deferred(), await waiting()]).toEqual([[], ['The fee is 45 euros']]);
+
+  // Nor does it outlive its whole conversation, though it was for all of the project.
+  await running.unit.forgetThread(TEST_PROJECT, offered);
+  expect(await waiting()).toEqual([]);
 });
 
 test('what a thread taught is remembered though it was archived since, and not of one that is being deleted', async () => {

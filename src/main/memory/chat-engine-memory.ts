@@ -166,8 +166,13 @@ export class ChatEngineMemory extends EngineUnit {
   /** These messages are deleted: no model is asked about them any more, and what they taught is no longer offered. */
   async forgetMessages({ projectId, id }: Thread, messages: ReadonlySet<string>): Promise<void> {
     await endAsides(this.host, id, messages);
-    await this.#memory.extraction.forgetThread(projectId, id, messages);
-    if (await this.#memory.proposals.forgetMessages(projectId, messages))
+    await this.forgetThread(projectId, id, messages);
+  }
+
+  /** The conversation is deleted, or these messages of it. */
+  async forgetThread(projectId: string, threadId: string, messages?: ReadonlySet<string>): Promise<void> {
+    await this.#memory.extraction.forgetThread(projectId, threadId, messages);
+    if (await this.#memory.proposals.forgetThread(projectId, threadId, messages))
       this.#toasts.dismissAppToast(MEMORY_PROPOSAL_NOTICE);
   }
 

@@ -28,9 +28,7 @@ export function installMemory(core: Core, utilities: Utilities | undefined): Ins
   };
   core.hooks.threadDeleted.add(async (projectId, threadId) => {
     await forget(projectId, threadId);
-    const { extraction, proposals } = (await memory.get()).memory;
-    await extraction.forgetThread(projectId, threadId);
-    await proposals.forgetOwner(projectId, 'threadId', threadId);
+    await (await memory.get()).unit.forgetThread(projectId, threadId);
   });
   chatEngine.messagesDeleted.add(async (thread, messages) =>
     (await memory.get()).unit.forgetMessages(thread, new Set(messages.map(({ id }) => id))),

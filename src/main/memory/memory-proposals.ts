@@ -1,5 +1,6 @@
 import { memoryLocationForScopes } from '../../lib/memory/memory-scopes.ts';
 import { MEMORY_LIMITS, type MemoryProposal } from '../../lib/types/memory.ts';
+import { ASSISTANT_SPACE_ID } from '../../lib/types/thread.ts';
 import type { Log } from '../base/logger.ts';
 import type { MemoryStorage } from './memory-files.ts';
 import { MemoryQueues } from './memory-queues.ts';
@@ -86,15 +87,18 @@ export class MemoryProposals {
     return isFound;
   }
 
-  /** The messages that said it are deleted. Answers whether there was any. */
-  async forgetMessages(projectId: string, messages: ReadonlySet<string>): Promise<boolean> {
-    const isKept = ({ learnedFrom = '' }: MemoryProposal): boolean => !messages.has(learnedFrom);
+  /** The conversation that said it, or these messages of it, are deleted. Answers whether there was any. */
+  async forgetThread(projectId: string, threadId: string, messages?: ReadonlySet<string>): Promise<boolean> {
+    const isKept = (proposal: MemoryProposal): boolean =>
+      messages
+        ? !messages.has(proposal.learnedFrom ?? '')
+        : proposal.learnedIn !== threadId && proposal.threadId !== threadId;
     return (await Promise.all([undefined, projectId].map((id) => this.#keepOnly(id, isKept)))).includes(true);
   }
 
-  /** The conversation or the assistant that alone was to know it is deleted. */
-  async forgetOwner(projectId: string, owner: 'threadId' | 'assistantId', id: string): Promise<void> {
-    await this.#keepOnly(projectId, (proposal) => proposal[owner] !== id);
+  /** The assistant that alone was to know it is deleted. */
+  async forgetAssistant(assistantId: string): Promise<void> {
+    await this.#keepOnly(ASSISTANT_SPACE_ID, (proposal) => proposal.assistantId !== assistantId);
   }
 
   /** Answers whether any had to go. */

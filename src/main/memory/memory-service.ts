@@ -92,7 +92,7 @@ export class MemoryService implements PromptMemory {
 
   /** What only the assistant was to know. */
   async forgetAssistant(assistantId: string): Promise<void> {
-    await this.proposals.forgetOwner(ASSISTANT_SPACE_ID, 'assistantId', assistantId);
+    await this.proposals.forgetAssistant(assistantId);
     await this.files.change(ASSISTANT_SPACE_ID, undefined, (entries) => {
       const others = entries.filter((entry) => entry.assistantId !== assistantId);
       return others.length === entries.length ? undefined : others;
