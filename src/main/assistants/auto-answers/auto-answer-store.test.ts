@@ -44,4 +44,12 @@ test('a hundred answers are kept, the unread ones longest, and a card counts onc
   expect([ids.length, ids.slice(0, 3)]).toEqual([100, ['new', 'other', '119']]);
   expect(['100', '20', '21'].map((id) => ids.includes(id))).toEqual([false, false, true]);
   expect([await store.dismiss(() => true), await store.dismiss(() => true)]).toEqual([100, 0]);
+
+  // What was asked in a deleted conversation is kept nowhere, whether it was seen or not.
+  await store.record(answer('elsewhere', 901, { threadId: 'u' }));
+  expect([await store.forgetThread('t'), await store.forgetThread('t'), await idsOf(open())]).toEqual([
+    true,
+    false,
+    ['elsewhere'],
+  ]);
 });

@@ -49,6 +49,17 @@ export class AutoAnswerStore {
     return count;
   }
 
+  /** Its conversation is deleted, and with it what was asked there. Answers whether there was any. */
+  async forgetThread(threadId: string): Promise<boolean> {
+    let isChanged = false;
+    await this.#store.update(({ items }) => {
+      const kept = items.filter((item) => item.threadId !== threadId);
+      isChanged = kept.length < items.length;
+      return isChanged ? documentOf(kept) : undefined;
+    });
+    return isChanged;
+  }
+
   flush(): Promise<void> {
     return this.#store.flush();
   }

@@ -43,6 +43,8 @@ export function startAutoAnswers({ core, ledger }: Parts): void {
     await dismiss((item) => item.id === id);
   });
   ipc.handle('assistant:dismissAllAutoAnswers', () => dismiss(() => true));
-  core.hooks.threadDeleted.add((_projectId, threadId) => dismiss((item) => item.threadId === threadId));
+  core.hooks.threadDeleted.add(async (_projectId, threadId) => {
+    if (await store.forgetThread(threadId)) await announce();
+  });
   core.onQuit('storage', 'auto answers', () => store.flush());
 }
