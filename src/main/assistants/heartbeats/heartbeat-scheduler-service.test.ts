@@ -58,6 +58,13 @@ test('a heartbeat pings once at each of its times, in one of several instances, 
   now = at(10, 20, 5);
   await one.tick();
   expect(pings.slice(2).toSorted()).toEqual(['Morning', 'Off']);
+
+  // Set back, or in another time zone, the clock comes to the same time once more.
+  for (now of [at(10, 19), at(10, 20), at(11, 7)]) await one.tick();
+  expect(pings).toHaveLength(4);
+  // One that ran far ahead holds up nothing.
+  for (now of [at(11, 8) + 900 * 86_400_000, at(11, 8), at(11, 20)]) await one.tick();
+  expect(pings).toHaveLength(10);
   await expect(one.update(broken.id, { enabled: false })).rejects.toThrow('Heartbeat not found');
   rmSync(root, { recursive: true, force: true });
 });

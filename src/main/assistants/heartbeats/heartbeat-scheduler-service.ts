@@ -13,6 +13,8 @@ const TIME = /^([01]\d|2[0-3]):([0-5]\d)$/;
 interface StoredHeartbeat extends Heartbeat {
   /** The day and time of the latest ping: the moment alone would change with the clock. */
   fired?: string;
+  /** When that was. */
+  firedAt?: number;
 }
 
 interface HeartbeatDocument {
@@ -110,9 +112,11 @@ export class HeartbeatSchedulerService {
   /** Marked before they are sent: a moment that fails is not tried again. */
   async #takeDue(): Promise<StoredHeartbeat[]> {
     const now = this.#now();
-    const isDue = ({ enabled, times, fired }: StoredHeartbeat): boolean => {
-      const mark = enabled ? mostRecentScheduledMoment(times, now)?.mark : undefined;
-      return mark !== undefined && mark !== fired;
+    const isDue = ({ enabled, times, fired, firedAt = 0 }: StoredHeartbeat): boolean => {
+      const recent = enabled ? mostRecentScheduledMoment(times, now) : undefined;
+      if (!recent || recent.mark === fired) return false;
+      // Once the clock is set back, an earlier time is the latest again. One that ran far ahead tells nothing.
+      return recent.at > firedAt || firedAt > now + DAY_MS;
     };
     if (!(await this.#store.read()).heartbeats.some(isDue)) return [];
     let due: StoredHeartbeat[] = [];
@@ -140,9 +144,9 @@ export class HeartbeatSchedulerService {
 
   /** What lies behind counts as done. */
   #fromNextMoment(heartbeat: StoredHeartbeat): StoredHeartbeat {
-    const { fired: _earlier, ...rest } = heartbeat;
-    const recent = mostRecentScheduledMoment(heartbeat.times, this.#now());
-    return { ...rest, ...(recent && { fired: recent.mark }) };
+    const firedAt = this.#now();
+    const recent = mostRecentScheduledMoment(heartbeat.times, firedAt);
+    return { ...shown(heartbeat), ...(recent && { fired: recent.mark, firedAt }) };
   }
 
   #change(id: string, edit: (stored: StoredHeartbeat) => StoredHeartbeat): Promise<HeartbeatDocument> {
@@ -173,7 +177,7 @@ export function mostRecentScheduledMoment(
   return moments.toSorted((a, b) => b.at - a.at)[0];
 }
 
-function shown({ fired: _mark, ...heartbeat }: StoredHeartbeat): Heartbeat {
+function shown({ fired: _mark, firedAt: _at, ...heartbeat }: StoredHeartbeat): Heartbeat {
   return heartbeat;
 }
 
