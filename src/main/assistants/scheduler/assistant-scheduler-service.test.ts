@@ -181,6 +181,10 @@ test('what was missed is made up for in bounded passes, the oldest first, and co
   expect(scheduler.listMissedRuns()).toHaveLength(8);
   await scheduler.catchUp();
   expect(runs).toEqual(['1', '2', '3', '4', '5']);
+  // The next one takes the place of a run that is through.
+  const run = (await threads.listAllThreads()).find(({ status }) => status === 'executing');
+  scheduler.settleRun(await threads.setStatus('assistant', run!.id, 'completed'));
+  await dispatched(6);
   const broken = instance({ failing: true });
   await broken.scheduler.runPendingMisses();
   // Its thread tells of a run that failed, and the next start begins none anew.

@@ -28,7 +28,7 @@ import type { MissedRunStore } from './missed-run-store.ts';
 
 const TICK_MS = 30_000;
 const DAY_MS = 86_400_000;
-/** The rest waits for the next pass, so that a long absence never ends in a burst. */
+/** The rest waits for their end, so that a long absence never ends in a burst. */
 const MAX_CATCH_UP_PER_PASS = 5;
 const NO_KNOWLEDGE = 'This assistant has no knowledge yet. Describe it to the agent first.';
 
@@ -197,7 +197,7 @@ export class AssistantSchedulerService {
   }
 
   /** What the user allows after an absence: the oldest missed runs, one after the other, and one of a task at a time. */
-  async runPendingMisses(): Promise<void> {
+  async runPendingMisses(most = MAX_CATCH_UP_PER_PASS): Promise<void> {
     if (!this.#with.isOwner()) return;
     await this.#with.missedRuns.load();
     let dispatched = 0;
@@ -213,7 +213,7 @@ export class AssistantSchedulerService {
       } catch (error) {
         this.#log.error('Catch-up run failed', { missedRunId: id }, error);
       }
-      if (dispatched === MAX_CATCH_UP_PER_PASS) return;
+      if (dispatched === most) return;
     }
   }
 
@@ -292,13 +292,12 @@ export class AssistantSchedulerService {
     }
   }
 
-  /** What was missed before a run that ended well is missed no more. What came due meanwhile may run now. */
+  /** What was missed before a run that ended well is missed no more. Another one may begin in its place. */
   async #makeUp(taskId: string, begunAt: number): Promise<void> {
     const { missedRuns, onChange, runsMissedByItself } = this.#with;
     const isMadeUp = (run: MissedRun) => run.threadId === taskId && run.status === 'pending' && run.dueAt <= begunAt;
     if (await missedRuns.remove(isMadeUp)) onChange();
-    const isLeft = this.listMissedRuns().some(({ threadId }) => threadId === taskId);
-    if (isLeft && (await runsMissedByItself())) await this.runPendingMisses();
+    if (this.listMissedRuns().length > 0 && (await runsMissedByItself())) await this.runPendingMisses(1);
   }
 
   /** Also those whose run is only about to begin, or was overtaken by another. */
