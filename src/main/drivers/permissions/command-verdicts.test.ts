@@ -423,6 +423,7 @@ describe('at Auto Review, the user is asked before', () => {
     "sed 's/=.*/=/' ~/.ssh/id_ed25519",
     "awk -F= '{print $1}' .env certs/server.key",
     'cut -d= -f1 config/signing.env',
+    'cd config && cut -d= -f1 signing.env',
     // There must not be many ways to read it.
     `cut -d= -f1 ${'.env.env.env.env '.repeat(20)}certs/server.key`,
     'cat .env | cut -d= -f2 # All',

@@ -128,9 +128,13 @@ export function protectedFilesOf(
   uncached: PolicyFiles,
 ): string[] {
   const files = remembered(uncached);
+  const foldersNamed = (text: string): string[] =>
+    [...text.matchAll(ENTERED)].slice(0, MAX_FOLDERS).map((found) => found.slice(1).find(Boolean) ?? '');
   const hasLongValue = (look: string): boolean =>
     (look.match(/[^\s"']*\.env[\w.-]*/g) ?? []).some((name) =>
-      VALUE_LINE.test(files.read(resolvePath(projectRoot, name)) ?? ''),
+      ['.', ...foldersNamed(written)].some((folder) =>
+        VALUE_LINE.test(files.read(resolvePath(resolvePath(projectRoot, folder), name)) ?? ''),
+      ),
     );
   const command = withOwnValues(written.replace(NUMBER, 'self'), KNOWN_FOLDERS)
     .replace(QUOTED_START, '$1')
@@ -157,9 +161,7 @@ export function protectedFilesOf(
         .map((each) => before + each + after)
         .join(' '),
     );
-  const entered = [...command.matchAll(ENTERED)]
-    .slice(0, MAX_FOLDERS)
-    .map((found) => found.slice(1).find(Boolean) ?? '');
+  const entered = foldersNamed(command);
   const folders = [projectRoot];
   const home = files.realPath('~') ?? '/';
   const place = (folder: string, path: string): string =>
