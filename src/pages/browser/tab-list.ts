@@ -260,7 +260,10 @@ export class TabList {
   wantAddress(): void {
     const want = (): void => this.addressWanted.update((wishes) => wishes + 1);
     want();
-    requestAnimationFrame(() => document.activeElement?.matches('.address input') || want());
+    const { activeElement: before } = document;
+    if (before?.matches('.address input')) return;
+    // Whoever has gone on to another field by then types there.
+    requestAnimationFrame(() => [before, document.body].includes(document.activeElement) && want());
   }
 
   async #show({ tabId, projectId, threadId }: Tab): Promise<void> {
