@@ -210,7 +210,9 @@ function typeForMessage(event: KeyboardEvent<HTMLFormElement>): void {
   const isOnButton = target instanceof Element && form.contains(target) && !target.matches(TEXT_FIELDS);
   if (!isLetter || !isOnButton) return;
   event.stopPropagation();
-  form.querySelector('textarea')?.focus();
+  // A list that was just opened takes the keyboard a moment later, and is searched by what is typed.
+  const search = target.ariaExpanded === 'true' && document.querySelector<HTMLElement>('.menu input');
+  (search || form.querySelector('textarea'))?.focus();
 }
 
 /** Whoever hears the window must know it, too: what the agent does not see, and that what followed the earlier message goes. */
