@@ -110,7 +110,9 @@ test('a sub-agent reports after the turn that started it', async () => {
 });
 
 test('a sub-agent that was stopped with its turn does not count as done', async () => {
-  model.script({ tool: 'Task', input: { description: 'Look around', prompt: 'Look' } }, { text: 'I look', hang: true });
+  // By itself it would work in the background, and both would ask the model at once.
+  const input = { description: 'Look around', prompt: 'Look', run_in_background: false };
+  model.script({ tool: 'Task', input }, { text: 'I look', hang: true });
   await claude.send(session, 'Look around');
   const states = () =>
     claude.events.flatMap((event) =>
