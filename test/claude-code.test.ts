@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { formatConversationTranscript, messagesAfterLastCompaction } from '../src/lib/conversation/history-recap.ts';
 import type { ClaudeCodeDriver } from '../src/main/drivers/claude-code/claude-code-driver.ts';
 import { providerRecord } from './support/provider-record.ts';
 import { ClaudeHome } from './support/claude-home.ts';
@@ -248,6 +249,26 @@ test('runs its commands as turns', async () => {
   await claude.driver.runCommand(home.project, session, { name: 'config' }, ' theme=dark ', {}, { attachments });
   await claude.next('session.idle');
   expect(await claude.answer(session)).toBe('Set Theme to dark');
+});
+
+test('tells that it was made to forget, and what it had heard before is deleted with its session', async () => {
+  const own = join(home.folder, 'home/.claude/projects');
+  const holds = (word: string) =>
+    readdirSync(own, { recursive: true, encoding: 'utf8' }).some(
+      (name) => name.endsWith('.jsonl') && readFileSync(join(own, name), 'utf8').includes(word),
+    );
+  model.script({ text: 'Noted' }, { text: 'Good evening' });
+  await claude.ask(session, 'The customer is called Quillfeather');
+  await claude.driver.runCommand(home.project, session, { name: 'clear' }, '', {});
+  await claude.next('session.idle');
+  await claude.ask(session, 'Good evening');
+  const known = await claude.driver.loadMessages(home.project, session);
+  expect(formatConversationTranscript(messagesAfterLastCompaction(known))).toMatch(
+    /^ASSISTANT: .*\n.*cleared the conversation.*\s+USER: Good evening/,
+  );
+  expect(holds('Quillfeather')).toBe(true);
+  await claude.driver.deleteSession(home.project, session);
+  expect(holds('Quillfeather')).toBe(false);
 });
 
 test('asks for its commands also while it plans, and stops at a refusal', async () => {

@@ -311,6 +311,8 @@ export interface CompactionPart extends PartBase {
   auto: boolean;
   /** A full context forced it. */
   overflow?: boolean;
+  /** The user had the agent forget all, and the summary says just that. */
+  isCleared?: boolean;
   summary?: string;
   firstKeptEntryId?: string;
   firstKeptCreatedAt?: number;

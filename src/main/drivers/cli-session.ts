@@ -19,7 +19,7 @@ export interface CliSessionRecord {
   messages: AgentMessage[];
   /** The harness's own id of the conversation. */
   nativeSessionId?: string;
-  /** Those that it went on from with a copy, oldest first. The harness keeps them, too. */
+  /** Those that it has left, oldest first. The harness keeps them until the session is deleted. */
   copiedFrom?: string[];
   /** The thread's messages, by what the harness calls them, where its conversation began as a copy of another or can't tell. */
   names?: Record<string, string>;
@@ -33,6 +33,12 @@ export interface CliSessionRecord {
   numbersTaken?: number;
   createdAt: number;
   updatedAt: number;
+}
+
+export function goOnAs(session: CliSessionRecord, nativeSessionId: string | undefined): void {
+  const former = session.nativeSessionId;
+  if (former !== undefined && former !== nativeSessionId) session.copiedFrom = [...(session.copiedFrom ?? []), former];
+  session.nativeSessionId = nativeSessionId;
 }
 
 /** The part of the configuration store that sessions are read through. */

@@ -300,6 +300,7 @@ const SUMMARY_LINES = {
   begun: 'The agent began to summarise the conversation so far',
   done: 'The conversation so far was summarised for the agent',
   failed: 'The conversation could not be summarised',
+  cleared: 'The agent has forgotten the conversation so far',
 };
 
 const TASK_LOOKS = {

@@ -34,7 +34,7 @@ export type TurnItem = { id: string; time: number; until?: number | undefined } 
   /** The list as it was after a call, which may have told only what changes in it. */
   | { kind: 'tasks'; part: ToolPart; tasks: Tasks }
   | { kind: 'file'; part: FilePart }
-  | { kind: 'compacted'; summary: string; state: 'begun' | 'done' | 'failed' }
+  | { kind: 'compacted'; summary: string; state: 'begun' | 'done' | 'failed' | 'cleared' }
   /** What the person did on a card. */
   | { kind: 'did'; messageId: string; presentation: UserPresentation }
   /** The last of so many that say the same. */
@@ -314,6 +314,8 @@ function compactionOf(
   const summary = (type === 'compaction' ? part.summary : part.text) ?? '';
   const outcome = error ? 'failed' : completedAt === undefined ? 'begun' : 'done';
   const isWhole = type === 'compaction' && summary !== '';
+  if (type === 'compaction' && part.isCleared)
+    return { id, time: createdAt, kind: 'compacted', summary, state: 'cleared' };
   return { id, time: createdAt, kind: 'compacted', summary, state: isWhole ? 'done' : outcome };
 }
 

@@ -21,7 +21,7 @@ import type { UtilityRuntimeOverlay, UtilityRuntimeRequest } from '../../../lib/
 import { isRecord } from '../../../lib/validation.ts';
 import type { CliParseContext } from '../cli-line-reader.ts';
 import { requireAddedProvider } from '../added-provider.ts';
-import { type CliSessionRecord, foldEventIntoMessages, hashProjectPath } from '../cli-session.ts';
+import { type CliSessionRecord, foldEventIntoMessages, goOnAs, hashProjectPath } from '../cli-session.ts';
 import type { DriverOptions } from '../driver-table.ts';
 import { runHarnessCommand } from '../harness-runtime.ts';
 import type { HistoryCut } from '../history-cut.ts';
@@ -230,7 +230,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     const start = await this.#composeStart(projectPath, session, options, loadsProject);
     let recap = options.historyRecap;
     if (session.nativeSessionId !== start.nativeSessionId) {
-      session.nativeSessionId = undefined;
+      goOnAs(session, undefined);
       // The last message is the one that is being sent.
       recap ||= formatHistoryRecap(session.messages.slice(0, -1));
     }
@@ -562,9 +562,10 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
 
   protected override async deleteNativeTranscript(
     projectPath: string,
-    { nativeSessionId }: CliSessionRecord,
+    { nativeSessionId = '', copiedFrom = [] }: CliSessionRecord,
   ): Promise<void> {
-    if (nativeSessionId) await this.#transcripts.remove(nativeSessionId, join(projectPath, '.tdl', 'tmp'));
+    for (const id of [nativeSessionId, ...copiedFrom])
+      await this.#transcripts.remove(id, join(projectPath, '.tdl', 'tmp'));
   }
 
   override async restartRuntime(): Promise<void> {
@@ -597,7 +598,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
 
   /** Kept at once: after a crash the conversation is resumed by it. */
   #keepNativeSession(session: CliSessionRecord, nativeSessionId: string): void {
-    session.nativeSessionId = nativeSessionId;
+    goOnAs(session, nativeSessionId);
     void this.#save(session);
   }
 

@@ -123,6 +123,8 @@ function mapRecord(record: UnknownRecord, context: ClaudeParseContext): CliParse
       return parent === undefined ? userRecord(record, context) : null;
     case 'system':
       return systemRecord(record, context);
+    case 'conversation_reset':
+      return cleared(record, context);
     case 'control_request':
       return controlRequest(record, context);
     // It tells every half minute of a call that takes long, and a tool may work for hours without a word.
@@ -482,8 +484,20 @@ function compaction(
     auto: metadata['trigger'] !== 'manual',
     ...keptMessages(metadata['preserved_messages'], messages),
   };
-  const contextUsed = numberOf(metadata['post_tokens']);
   turn.compaction = part;
+  return boundary(part, sessionId, turn, numberOf(metadata['post_tokens']));
+}
+
+/** The user has said "/clear". Another agent that they go on with is to know no more than this one. */
+function cleared(record: UnknownRecord, { session, turn }: ClaudeParseContext): CliParseResult {
+  const id = `claude-clearance-${textField(record, 'uuid') ?? Date.now()}`;
+  const summary = 'The user has cleared the conversation here: what was said before no longer counts.';
+  const part = { id: `${id}-part`, messageID: id, type: 'compaction', auto: false, isCleared: true, summary } as const;
+  return boundary(part, session.id, turn);
+}
+
+function boundary(part: CompactionPart, sessionId: string, turn: ClaudeTurn, contextUsed?: number): CliParseResult {
+  const id = part.messageID;
   turn.latestAssistant = id;
   turn.contextUsed = contextUsed;
   return {

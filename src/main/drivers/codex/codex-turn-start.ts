@@ -9,7 +9,7 @@ import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { OWNED_SESSION_MARKER } from '../../base/process-ownership.ts';
 import { requireAddedProvider } from '../added-provider.ts';
-import type { CliSessionRecord } from '../cli-session.ts';
+import { type CliSessionRecord, goOnAs } from '../cli-session.ts';
 import { codexEffort } from './codex-models.ts';
 import { questionTool } from '../question-tool.ts';
 import { codexSandboxPolicy } from './codex-prompts.ts';
@@ -225,9 +225,7 @@ export class CodexTurnStarter {
     const model = textOf(answer, 'model');
     const isForgotten = native !== undefined && !kept;
     const loaded = { setup, instructions, ...(model !== undefined && { model }), ...(isForgotten && { isForgotten }) };
-    const former = session.nativeSessionId;
-    if (former !== undefined && former !== threadId) session.copiedFrom = [...(session.copiedFrom ?? []), former];
-    session.nativeSessionId = threadId;
+    goOnAs(session, threadId);
     host.threads.set(threadId, loaded);
     this.#driver.threadSessionsByNativeId.set(threadId, { projectPath, sessionId: session.id });
     // Kept at once: after a crash the conversation is resumed by it.
