@@ -12,8 +12,12 @@ export const withPlainMarks = (words: string): string =>
 /** Whether words may be written with other marks than those that were typed. */
 export const hasQuotationMarks = (words: string): boolean => /['"ʼ]/.test(words);
 
-/** A pattern that finds words however their quotation marks and spaces are written, for this language and for ripgrep. */
+/** A pattern that finds words however their quotation marks, spaces and accents are written, for this language and for ripgrep. */
 export const patternOf = (words: string): string =>
+  // An accent may be stored by itself, which nobody sees.
+  [...new Set(['NFC', 'NFD'].map((form) => patternIn(words.normalize(form))))].join('|');
+
+const patternIn = (words: string): string =>
   words
     .split(/(['"ʼ \u00A0\u202F\u3000])/)
     .map((part, index) => {

@@ -38,8 +38,7 @@ export async function grep(
     '--hidden',
     ...[...BUILT_FOLDERS].flatMap((name) => (name.startsWith('.') ? `--glob=!${name}` : [])),
     '--glob=!.tdl/**',
-    // An accent may be stored by itself, which nobody sees.
-    ...['NFC', 'NFD'].map((form) => `--regexp=${patternOf(query.normalize(form))}`),
+    `--regexp=${patternOf(query)}`,
     '--',
     '.',
   ];
