@@ -1,10 +1,10 @@
-import { useEffect, useState, type ReactNode } from 'react';
+import { useContext, useEffect, useState, type ReactNode } from 'react';
 import { useOpenFolder } from '../../files/use-open-folder.ts';
 import { fileNameIn, lineIn } from '../../files/cited-files.ts';
 import { ideOf } from '../../ide/ide.ts';
 import { useWorkspace } from '../../state/workspace.ts';
-import { localPath } from './picture-address.ts';
-import { within } from '../steps/tool-line.ts';
+import { ShownFile } from './picture.tsx';
+import { linkedPath } from './picture-address.ts';
 import { useCurrentThread } from '../use-current-thread.ts';
 
 /** Words in code letters. Those that name a file of the thread's open it. */
@@ -22,7 +22,8 @@ export function CodeWords({ text }: { text: string }) {
 /** A link to a path: `src/a.ts`, `src/a.ts#L12`, `file:///home/ada/ledger/src/a.ts`. */
 export function FileLink({ href, children }: { href: string; children: ReactNode }) {
   const folder = useCurrentThread()?.workingDirectory ?? '';
-  const name = fileNameIn(within(localPath(href.replace(/#.*$/, '')) ?? '', folder).replace(/^\.\//, ''));
+  const file = useContext(ShownFile);
+  const name = fileNameIn(linkedPath(href, folder, file));
   if (!name) return <span title={href}>{children}</span>;
   return (
     <PerhapsFile name={name} line={lineIn(href)}>

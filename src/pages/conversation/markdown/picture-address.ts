@@ -29,14 +29,27 @@ export interface NamingFile {
   place?: FilePlace | undefined;
 }
 
-/** The same for a picture that a file names: from its own folder, or from the top of its project. */
-export function pictureBeside({ path, place }: NamingFile, source: string): PictureAddress | undefined {
+/** The path that a file's text names: from its own folder, or from the top of its project. */
+function pathBeside({ path, place }: NamingFile, named: string): string {
+  return place ? resolvePath(parentPath(`/${path}`), named).slice(1) : resolvePath(parentPath(path), named);
+}
+
+/** The same for a picture that a file names. */
+export function pictureBeside(file: NamingFile, source: string): PictureAddress | undefined {
   const named = localPath(source);
   if (!named || previewTypeForPath(named)?.kind !== 'image') return pictureAddress(source, undefined);
-  const found = resolvePath(parentPath(place ? `/${path}` : path), named);
+  const path = pathBeside(file, named);
   return {
-    url: place ? treeFileAddress({ ...addressedPlace(place), path: found.slice(1) }) : standaloneFileAddress(found),
+    url: file.place ? treeFileAddress({ ...addressedPlace(file.place), path }) : standaloneFileAddress(path),
   };
+}
+
+/** The path that a link names, told from the thread's folder where it lies there. */
+export function linkedPath(href: string, folder: string, file: NamingFile | null): string {
+  const named = localPath(href.replace(/#.*$/, '')) ?? '';
+  const path = within(named, folder);
+  if (!file || !named || path !== named) return path.replace(/^\.\//, '');
+  return within(pathBeside(file, named), folder);
 }
 
 /** From the thread's folder; nothing for what lies elsewhere. */
