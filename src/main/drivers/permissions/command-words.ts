@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import type { ShellSegment } from '../../../lib/commands/shell-segments.ts';
+import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import { writtenFiles } from '../../../lib/commands/shell-targets.ts';
 import { printedText } from '../../../lib/commands/shell-words.ts';
 import { behindWrapper } from '../../../lib/commands/wrapped-command.ts';
@@ -8,6 +8,10 @@ import { LANGUAGE, SHELL } from './command-patterns.ts';
 /** Signs and words of the shell, and variables. */
 const BEFORE_COMMAND = /^(?:then|do|else|if|while|until|coproc|!|\{|\(|[\w-]+\(\)|[\w*|"'-]+\)|\w+=.*)$/s;
 const RUNS_FILE = new RegExp(`^(?:${SHELL}|${LANGUAGE}|source|\\.)$`, 'i');
+const COPIES = /^(?:cp|mv|install)$/;
+/** They print what they read, or a part of it, maybe in other words. */
+const PASSES_ON = /^(?:cat|head|tail|sed|g?awk|tr|grep|envsubst)$/;
+const INPUT = /(?:^|\s)<\s?([^\s<(]\S*)/;
 /** When a line of a timetable runs. */
 const TIMES = /^\s*(?:@\w+|(?:[\w*/,-]+\s+){5})/gm;
 const SUBSTITUTED = /(?<!\\)\$\(([^()]{1,1000})(?:\)|$)|(?<!\\)`([^`]{1,1000})`/g;
@@ -49,6 +53,21 @@ export function writtenBy(step: Pick<ShellSegment, 'tokens'>): string[] {
   const named = program === 'tee' ? words.filter((word) => !/^-|[<>]/.test(word)) : [];
   return [...writtenFiles(step.tokens), ...named];
 }
+
+/** The files whose texts a step writes into another. A folder gets them under their own names. */
+export function copiedBy(step: Pick<ShellSegment, 'tokens'>): { from: readonly string[]; to: string }[] {
+  const words = commandWordsOf(step);
+  const operands = segmentOperands(words);
+  if (COPIES.test(words[0] ?? '')) {
+    const [to = '', ...from] = operands.toReversed();
+    return [{ from: from.slice(0, 1), to }, ...from.map((name) => ({ from: [name], to: `${to}/${basename(name)}` }))];
+  }
+  const from = PASSES_ON.test(words[0] ?? '') ? [...operands, inputOf(words) ?? ''] : [];
+  return from.length > 0 ? writtenBy(step).map((to) => ({ from, to })) : [];
+}
+
+/** As in `sh < a.sh`. */
+export const inputOf = (words: readonly string[]): string | undefined => INPUT.exec(words.join(' '))?.[1];
 
 /** What a step writes, if the command tells. */
 export function givenText(step: ShellSegment): string | undefined {

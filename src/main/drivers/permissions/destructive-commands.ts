@@ -76,7 +76,8 @@ export function saysThatItDestroys(step: Pick<ShellSegment, 'tokens'>): boolean 
     // What it destroys stands behind it, unless it has only one, as in `cdk destroy`.
     ((at > 0 && at < Math.min(4, words.length - 1)) ||
       (at === 1 && /^[a-z]/.test(words[1] ?? '')) ||
-      (at < 0 && !tidies && words.some((word) => DESTROYING_OPTION.test(word)))) &&
+      // A plan only says what it would do.
+      (at < 0 && !tidies && !words.includes('plan') && words.some((word) => DESTROYING_OPTION.test(word)))) &&
     !TAKES_NAMES.test(words[0] ?? '') &&
     !words.slice(1, Math.max(at, 1)).some((word) => BEFORE_NAME.test(word)) &&
     !words.some((word) => THIS_MACHINE.test(word)) &&

@@ -99,7 +99,7 @@ const DESTROYS_ELSEWHERE = compiled([
     `dd\\s${REST}\\bof=`,
     `(?:aws|gcloud|az|doctl|heroku|flyctl|fly|supabase|firebase|wrangler|netlify|vercel|serverless|sls|sst|gh)${OPTIONS_BEFORE}(?:\\s+(?!(?:search|checkout|workflow|create|add|extension)\\s)[a-z][\\w-]{0,40}){0,4}?[\\s:-](?:delete|destroy|terminate|purge|reset|remove|rm)(?![\\w])`,
   ),
-  String.raw`\b(?:kubectl${OPTIONS_BEFORE}\s+(?:delete|(?:replace|apply)\s${REST}--(?:force|prune))|helm${OPTIONS_BEFORE}\s+uninstall|(?:terraform|tofu|pulumi)${OPTIONS_BEFORE}\s+(?:destroy|apply\s${REST}(?<=\s)--?(?:destroy|auto-approve)|up\s${REST}(?<=\s)(?:-y|--yes)|(?:state|stack)\s+rm)|gh${OPTIONS_BEFORE}\s+repo\s+delete|npm${OPTIONS_BEFORE}\s+unpublish|(?:cargo|gem)\s+yank)\b`,
+  String.raw`\b(?:kubectl${OPTIONS_BEFORE}\s+(?:delete|(?:replace|apply)\s${REST}--(?:force|prune))|helm${OPTIONS_BEFORE}\s+uninstall|(?:terraform|tofu|terragrunt|pulumi)${OPTIONS_BEFORE}\s+(?:destroy|(?:run-all\s+)?apply|up\s${REST}(?<=\s)(?:-y|--yes)|(?:state|stack)\s+rm)|gh${OPTIONS_BEFORE}\s+repo\s+delete|npm${OPTIONS_BEFORE}\s+unpublish|(?:cargo|gem)\s+yank)\b`,
 ]);
 
 /** What comes through a pipe or from the network, which nobody has read. */

@@ -14,7 +14,7 @@ const REMOVING_STATEMENT =
 
 /** An application's own console, and what its records are taken away with. */
 const CONSOLE =
-  /\b(?:rails\s+(?:r|runner|c|console|db|dbconsole)|manage\.py\s+(?:shell\w*|dbshell)|artisan\s+tinker|flask\s+shell)(?![\w:])/;
+  /\b(?:rails\s+(?:r|runner|c|console|db|dbconsole)|manage\.py\s+(?:shell\w*|dbshell)|artisan\s+tinker|flask\s+shell|prisma\s+db\s+execute)(?![\w:])/;
 const REMOVING_RECORDS = /(?:\.|::|->|&:)(?:delete|destroy|purge|truncate)(?:_all|_by|_later)?!?(?![\w?])/i;
 
 /** A program that connects to one itself; what it keeps in memory is its own. */

@@ -58,6 +58,7 @@ export function lossByFiles(
 ): string | undefined {
   const known = remembered(uncached);
   const written = new Map<string, string>();
+  const copied = new Map<string, string>();
   const linked = new Map<string, string>();
   const behind = (path: string): string => {
     const link = [...linked.keys()].find((each) => isWithinDirectory(each, path));
@@ -66,8 +67,8 @@ export function lossByFiles(
   const files = {
     ...known,
     realPath: (path: string) => known.realPath(behind(path)) ?? linked.get(path),
-    read: (path: string) => written.get(path) ?? known.read(behind(path)),
-    beginning: (path: string) => written.get(path) ?? known.beginning(behind(path)),
+    read: (path: string) => written.get(path) ?? copied.get(path) ?? known.read(behind(path)),
+    beginning: (path: string) => written.get(path) ?? copied.get(path) ?? known.beginning(behind(path)),
     folders: (at: string) => known.folders(behind(at)),
     list: (at: string) => [
       ...known.list(behind(at)),
@@ -80,6 +81,7 @@ export function lossByFiles(
     isAgentsOwn: (path) => written.has(path) || ownership.isAgentsOwn(path),
     files,
     written,
+    copied,
     refusals: [],
     copies: new Map(),
     linked,
@@ -124,7 +126,8 @@ function lostData({ words, folder, later: [next] }: Step, files: PolicyFiles): s
   if (isScratchDatabase(words) || folder === undefined || !(startsDatabase(program) || startsConsole(program)))
     return undefined;
   const named = words
-    .flatMap((word) => word.split(/[\s<=]+/))
+    // As in `"$(cat a.sql)"`.
+    .flatMap((word) => word.split(/[\s<=]+|\)+$/))
     .filter((word) => /\.(?:sql|js|rb|py|php)(?:\.gz)?$/i.test(word));
   // A copy of a whole database says first what it takes the place of.
   const file = named.find((name) =>

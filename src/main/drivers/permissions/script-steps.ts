@@ -2,12 +2,13 @@ import { allSegments, type ShellSegment } from '../../../lib/commands/shell-segm
 import { withPlainSigns } from '../../../lib/commands/shell-words.ts';
 import { isAbsolutePath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles, RefusedCommand } from '../../../lib/types/permission.ts';
-import { commandWordsOf, functionsIn, givenText, outputsIn, writtenBy } from './command-words.ts';
+import { commandWordsOf, copiedBy, functionsIn, givenText, outputsIn, writtenBy } from './command-words.ts';
 import { repositoryAround } from './git-repository.ts';
 import { withoutUnset, withOwnValues } from './own-values.ts';
 import type { Script } from './program-texts.ts';
 
 const MAX_LATER = 8;
+const MAX_COPIED = 100_000;
 /** A loop that reads what a command behind it prints, as one behind a pipe does. */
 const READING_LOOP = /\bwhile\b([^]{1,2000}?\bdone)\s{0,9}<\s{0,9}<\(([^()]{1,1000})\)/g;
 /** Where the shell stands, and where the repository does. */
@@ -73,6 +74,8 @@ export interface FileReader extends Ownership {
   files: PolicyFiles;
   /** What the command itself writes into files, which later steps may start. */
   written: Map<string, string>;
+  /** The same of texts that lay there before, which it puts into other files. */
+  copied: Map<string, string>;
   refusals: readonly Refusals[];
   /** Files that the command fills with what no other machine has. */
   copies: Map<string, Copied>;
@@ -179,7 +182,26 @@ export function* stepsIn(text: string, folder: string, reader: FileReader, by: O
     const given = at === undefined ? undefined : givenText(segment);
     if (given !== undefined)
       for (const file of writtenBy(segment)) reader.written.set(resolvePath(at ?? '', file), given);
+    else if (at !== undefined) noteCopies(segment, at, reader);
     if (segment.text.endsWith(')') && outer.length > 0) at = outer.pop();
+  }
+}
+
+/** A script does the same under another name. */
+function noteCopies(segment: ShellSegment, folder: string, reader: FileReader): void {
+  const { files, written, copied, isAgentsOwn, home } = reader;
+  for (const { from, to } of copiedBy(segment)) {
+    const path = enter(folder, to, home);
+    const places = from.flatMap((name) => enter(folder, name, home) ?? []);
+    const sources = places.filter((place) => files.read(place) !== undefined);
+    if (path === undefined || sources.length === 0) continue;
+    // A file may be put into itself again and again.
+    const text = sources
+      .map((source) => files.read(source))
+      .join('\n')
+      .slice(0, MAX_COPIED);
+    written.delete(path);
+    (sources.some(isAgentsOwn) ? written : copied).set(path, text);
   }
 }
 

@@ -6,6 +6,7 @@ import { isRecord } from '../../../lib/validation.ts';
 import { recordOf } from '../../../lib/wire-readers.ts';
 import { RUNS_LANGUAGE, SHELL } from './command-patterns.ts';
 import { gitScripts } from './git-scripts.ts';
+import { inputOf } from './command-words.ts';
 import { makeScripts } from './make-scripts.ts';
 import { withArguments } from './own-values.ts';
 import { packageScripts } from './package-scripts.ts';
@@ -49,6 +50,7 @@ const UNNAMED_SETTINGS: ReadonlyMap<string, readonly string[]> = new Map(
     ...settingsOf(['foreman', 'honcho', 'overmind', 'hivemind'], 'Procfile', 'Procfile.dev'),
     ...settingsOf(['poe', 'pdm', 'hatch', 'pixi'], 'pyproject.toml'),
     pipenv: ['Pipfile'],
+    ...settingsOf(['uv', 'build'], 'setup.py'),
     ...settingsOf(['invoke', 'inv'], 'tasks.py'),
     doit: ['dodo.py'],
     scons: ['SConstruct'],
@@ -75,6 +77,8 @@ const GIVEN_TO_SERVICE =
 const SHARED_SETTINGS = /^(?:\.\.\/)+\.env[\w.-]*$/;
 /** Whether a script could run at all. */
 const ONLY_CHECKS = /^(?:(?:\S*\/)?(?:ba|z|da|k|a)?sh -n|(?:node|ruby) -c|node --check|php -l)\s/;
+/** A shell on another machine or in a container runs what they are given to read. */
+const HANDS_ON = /^(?:ssh|docker|docker-compose|podman|kubectl|oc)$/;
 const SCRIPT_LISTS = /^(?:npm-run-all2?|run-[sp]|concurrently)$/;
 /** As far as the words of the command tell, and the files that they lead to can be read. */
 export function scriptsOf(words: readonly string[], folder: string, files: PolicyFiles): Script[] {
@@ -96,6 +100,9 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
   if (program === 'git') return gitScripts(rest, folder, files);
   if (ONLY_CHECKS.test(words.join(' '))) return [];
   if (program === 'direnv') return read(resolvePath(folder, '.envrc'));
+  const handed = HANDS_ON.test(program) ? inputOf(words) : undefined;
+  // None of the project's files lies there.
+  if (handed?.endsWith('sh')) return read(resolvePath(folder, handed)).map((script) => ({ ...script, folder: '/' }));
   if (STARTS_OTHERS.test(program) && rest.includes('--'))
     return [
       {
