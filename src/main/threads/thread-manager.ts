@@ -429,6 +429,15 @@ export class ThreadManager {
     );
   }
 
+  /** The same agent begins anew with the next prompt. Others go on in what they have kept of the thread. */
+  giveUpSessionId(projectId: string, threadId: string): Promise<Thread> {
+    return this.#rows.change(projectId, threadId, (stored) => ({
+      ...stored,
+      sessionId: undefined,
+      updatedAt: Date.now(),
+    }));
+  }
+
   /** The next prompt starts a new harness session. */
   clearSessionId(projectId: string, threadId: string): Promise<Thread> {
     return this.#rows.change(projectId, threadId, (stored) => ({

@@ -8,6 +8,11 @@ import type { ChatEngine } from '../chat-engine.ts';
 const SPEAKERS = `SELECT DISTINCT harness_id AS harnessId, account_id AS accountId FROM agent_messages
   WHERE thread_id = ? AND harness_id IS NOT NULL`;
 
+interface Deletion {
+  messages: readonly AgentMessage[];
+  removed: ReadonlySet<string>;
+}
+
 type Speaker = { harnessId: string; accountId: string | null };
 
 /**
@@ -18,7 +23,7 @@ export async function deleteParkedSessions(
   host: ChatEngine,
   { id: threadId, sessionId: current, sessionHarnessId, sessionAccountId }: Pick<Thread, 'id'> & Partial<Thread>,
   projectPath: string,
-  conversation?: { messages: readonly AgentMessage[]; removed: ReadonlySet<string> },
+  conversation?: Deletion,
 ): Promise<void> {
   const accounts = host.units['providers-accounts'];
   // The newest session that an agent has of a thread is found among those of all threads. Of the agent at work it is known.
@@ -42,10 +47,20 @@ export async function deleteParkedSessions(
   await Promise.all(host.database.all<Speaker>(SPEAKERS, threadId).map(forget));
 }
 
-function endedBefore(
-  lastMessageId: string | undefined,
-  { messages, removed }: { messages: readonly AgentMessage[]; removed: ReadonlySet<string> },
-): boolean {
+/** Whether a session that the thread has come back to, and not gone on in, ended before all that goes. */
+export async function isUntouched(
+  { state }: ChatEngine,
+  { id, sessionId = '' }: Pick<Thread, 'id' | 'sessionId'>,
+  { driver, projectPath }: { driver: AgentDriver | undefined; projectPath: string | undefined },
+  deletion: Deletion,
+): Promise<boolean> {
+  if (!projectPath || !state.parkedSessionReplay.has(sessionId)) return false;
+  // A prompt that failed may have reached it, with all that it had missed.
+  const found = await driver?.findThreadSession?.(projectPath, id).catch(() => undefined);
+  return found?.sessionId === sessionId && endedBefore(found.lastMessageId, deletion);
+}
+
+function endedBefore(lastMessageId: string | undefined, { messages, removed }: Deletion): boolean {
   const last = messages.findIndex(({ id }) => id === lastMessageId);
   return last !== -1 && !messages.slice(0, last + 1).some(({ id }) => removed.has(id));
 }

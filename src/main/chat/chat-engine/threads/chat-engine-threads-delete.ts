@@ -18,7 +18,7 @@ import { writtenAt } from '../turns/stops.ts';
 import { inBackground } from '../turns/turn-signals.ts';
 import { type PromptOptions, turnNameOf } from '../turns/turn-preparation.ts';
 import { storeOnceThereIsRoom } from '../turns/unsaved-answers.ts';
-import { deleteParkedSessions } from '../sessions/parked-sessions.ts';
+import { deleteParkedSessions, isUntouched } from '../sessions/parked-sessions.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
 import { sessionRuntime } from '../sessions/session-registry.ts';
 import { dismissSessionError } from '../sessions/session-status.ts';
@@ -235,10 +235,12 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     const { state, log } = this.host;
     const { sessionId } = thread;
     if (!sessionId) return;
+    const { driver, projectPath } = await this.#runtimeOf(thread, sessionId);
+    const removed = new Set(without(messages, kept).map(({ id }) => id));
+    if (await isUntouched(this.host, thread, { driver, projectPath }, { messages, removed })) return;
     await this.#notes.write({ kind: 'session', id: thread.id, projectId: thread.projectId });
     forget(state, sessionId, 'messages');
 
-    const { driver, projectPath } = await this.#runtimeOf(thread, sessionId);
     const read = kept.filter(({ unread }) => !unread);
     try {
       // As it is now: another instance may have gone on with it.
@@ -283,14 +285,15 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     const { id: threadId, projectId } = thread;
     const { status } = (await this.host.threadManager.getThread(projectId, threadId)) ?? thread;
     if (isUnderWay(status)) await this.host.abort(projectId, threadId);
-    await this.dropSession(thread, sessionId, runtime);
+    await this.host.threadManager.giveUpSessionId(projectId, threadId);
+    await this.#retire(sessionId, runtime);
   }
 
   /** The thread's next prompt begins another session. Kept by its agent, this one would outlive the thread. */
-  async dropSession(thread: Thread, sessionId: string, runtime?: SessionRuntime): Promise<void> {
-    const known = runtime ?? (await this.#runtimeOf(thread, sessionId));
+  async dropSession(thread: Thread, sessionId: string): Promise<void> {
+    const runtime = await this.#runtimeOf(thread, sessionId);
     await this.host.threadManager.clearSessionId(thread.projectId, thread.id);
-    await this.#retire(sessionId, known);
+    await this.#retire(sessionId, runtime);
   }
 
   async #retire(sessionId: string, { driver, projectPath }: SessionRuntime): Promise<void> {

@@ -423,7 +423,7 @@ test('an agent that the thread may come back to keeps nothing of what is deleted
     await engine.sendPrompt(...ids, { harnessId: driver.id }, userMessageId, { userMessageId });
     await expect.poll(async () => (await engine.threadManager.getThread(...ids))?.status).toBe('completed');
     const lastMessageId = (await engine.threadManager.loadMessageRecords(...ids)).at(-1)?.id ?? '';
-    driver.parkedSessions.set('thread', { sessionId: `kept by ${driver.id}`, lastMessageId, native: true });
+    driver.parkedSessions.set('thread', { sessionId: `kept-by-${driver.id}`, lastMessageId, native: true });
   };
   await ask(claude, 'first');
   await ask(codex, 'second');
@@ -433,10 +433,14 @@ test('an agent that the thread may come back to keeps nothing of what is deleted
   await engine.units['threads-delete'].deleteMessages(...ids, 'second', 'single');
   // Each look reads the sessions of all threads.
   expect(looks.map(({ mock }) => mock.calls.length)).toEqual([1, 1, 0]);
-  expect(deleted).toContain('kept by codex');
-  expect(deleted).not.toContain('kept by claude-code');
+  expect(deleted).toContain('kept-by-codex');
+  // It has only been made ready for the next message, and was not told of the third.
+  await ensureSession(engine, ...ids, 'claude-code');
+  await engine.units['threads-delete'].deleteMessages(...ids, 'third', 'down');
+  expect(engine.threadManager.findThread('thread')?.sessionId).toBe('kept-by-claude-code');
+  expect(deleted).not.toContain('kept-by-claude-code');
   await tearDownThread(engine, (await engine.threadManager.getThread(...ids))!);
-  expect(deleted).toContain('kept by claude-code');
+  expect(deleted).toContain('kept-by-claude-code');
 });
 
 test('what is deleted from a copy is forgotten by its agent, too, which was still learning it', async () => {

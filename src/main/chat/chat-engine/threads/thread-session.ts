@@ -131,7 +131,9 @@ async function bind(host: ChatEngine, projectId: string, threadId: string, runti
     return thread.sessionId;
   }
 
-  const parked = thread.sessionId ? await findParkedThreadSession(host, driver, projectPath, threadId) : undefined;
+  // What this agent itself has given up may still be there.
+  const hasLeft = thread.sessionId !== undefined || !sameHarness;
+  const parked = hasLeft ? await findParkedThreadSession(host, driver, projectPath, threadId) : undefined;
   const sessionId = parked?.sessionId ?? (await driver.createSession(projectPath, thread.title));
   // It was started ahead, and may have taken long.
   if (isWithAnother(await requireThread(host, projectId, threadId), driverId))
