@@ -13,7 +13,7 @@ const MAX_NESTED_SHELLS = 4;
 const SHELLS = /^(?:ba|z|da)?sh$/;
 const SCRIPT_HOSTS = /^(?:python[\d.]*|node|bun|deno)$/;
 const INLINE_CODE = /^(?:-c|-e|--eval|-p|--print)$/;
-const COPIES = /^(?:cp|mv|install|git)$/;
+const COPIES = /^(?:cp|ln|mv|install|git)$/;
 /** What may stand in front of a command. */
 const LEADING = new Set(['then', 'do', 'else', 'if', 'elif', 'while', 'until', '!', '{']);
 /** Programs that name files to other commands, and how many words come before the places in which they look. */
@@ -55,6 +55,14 @@ const PACKERS = new Map([
 ]);
 /** They only print or look then. */
 const PACKS_NOTHING = /^(?:-[A-Za-z0-9]*[clt]|--(?:stdout|to-stdout|list|test)$)/;
+/** As `755` and `u+x`. */
+const MODE = /^(?:[0-7]{3,4}|[ugoa]*[-+=].*)$/;
+/** The first word of `tar` may be an option without its sign. */
+const PACKS = /^(?:\w*c\w*|-\w*c\w*|--create) |\s(?:-\w*c\w*|--create)\s/;
+/** The output goes to the file behind it. */
+const OUTPUT = /^(?:-o|--output(?:-document|=(.+))?)$/;
+/** `curl` then takes the names from the addresses, and `wget` is given one. */
+const FETCHED = /^-\w*O$/;
 /** An option of `sed` or `perl` whose value is the next word: the script, or the file that holds it. */
 const SCRIPT_OPTION = /^(?:-[A-Za-z0-9]*[eEf]|--expression|--file)$/;
 
@@ -399,15 +407,35 @@ function writtenOperands(name: string, args: readonly string[]): string[] {
       return destinations(operands);
     case 'mv':
       return [...destinations(operands), ...operands.slice(0, -1)];
+    case 'ln':
+      return operands.length === 1 ? operands.map(nameOf) : destinations(operands);
+    case 'chmod':
+      return MODE.test(operands[0] ?? '') ? operands.slice(1) : operands;
+    case 'tar':
+      return PACKS.test(`${args.join(' ')} `) ? behind(args, /^-?\w*f$|^--file(?:=(.+))?$/) : [];
+    case 'zip':
+      return operands.slice(0, 1);
+    case 'curl':
+      return args.some((arg) => FETCHED.test(arg)) ? operands.map(nameOf) : behind(args, /^-\w*o$|^--output$/);
+    case 'wget':
+      return behind(args, FETCHED);
     case 'git':
       return writtenByGit(args, end);
     case 'sed':
     case 'perl':
       return editedInPlace(name, args);
     default:
+      if (!PACKERS.has(name)) return SEARCHES.has(name) ? [] : behind(args, OUTPUT);
       return args.some((arg) => PACKS_NOTHING.test(arg)) ? [] : packed(operands, PACKERS.get(name));
   }
 }
+
+/** The value of an option, in the next word or the same one. */
+const behind = (args: readonly string[], option: RegExp): string[] =>
+  args.flatMap((arg, at) => {
+    const found = option.exec(arg);
+    return found ? (found[1] ?? args[at + 1] ?? []) : [];
+  });
 
 function writtenByGit([command = '', ...args]: readonly string[], end: number): string[] {
   switch (command) {

@@ -28,11 +28,13 @@ function run(command: string, folder = ''): string[] {
       writeFileSync(join(project, file), `first ${file}\n`);
     }
     spawnSync('bash', ['-c', command], { cwd: join(project, folder), stdio: 'ignore' });
-    const left = globSync('**/*', { cwd: project, exclude: ['**/.git'] }).filter((path) =>
-      lstatSync(join(project, path)).isFile(),
+    const left = globSync('**/*', { cwd: project, exclude: ['**/.git'] }).filter(
+      (path) => !lstatSync(join(project, path)).isDirectory(),
     );
+    const isExecutable = (path: string) => (lstatSync(join(project, path)).mode & 0o100) > 0;
     const changed = left.filter(
-      (path) => !FILES.includes(path) || readFileSync(join(project, path), 'utf8') !== `first ${path}\n`,
+      (path) =>
+        !FILES.includes(path) || isExecutable(path) || readFileSync(join(project, path), 'utf8') !== `first ${path}\n`,
     );
     return [...changed, ...FILES.filter((path) => !left.includes(path))].toSorted();
   } finally {
@@ -91,6 +93,10 @@ describe('a command is read as shells and interpreters run it', () => {
     'mv *.txt web/src',
     'cd web && cp *.txt src/; d=src; gzip "$d"/ap*.txt',
     'gzip -9 a.txt && gzip -c b.txt >/dev/null',
+    'chmod +x a.txt && chmod 755 web/a.txt && chmod -w,u+x b.txt',
+    'ln -s a.txt web/link; ln -sf ../../a.txt web/src/; cd web && ln -s src/app.txt',
+    'tar czf all.tgz web && tar -cf web/some.tar a.txt && tar tf all.tgz && tar xOf all.tgz > c.txt',
+    'sort -o sorted.txt a.txt; sort a.txt --output=web/sorted.txt; grep -o a.txt b.txt',
     'grep first a.txt',
     'cat a.txt b.txt | wc -l >/dev/null',
     "sed -n '/first/p' a.txt",
