@@ -176,7 +176,8 @@ export async function finish(
     .filter(
       (change) =>
         !isEmptyFolder(change) &&
-        (!(evidence.names(change) || options.helpersPaths?.has(change.path)) ||
+        // What its earlier end had named is no less so now.
+        (!(evidence.names(change) || evidence.wasCredited(change.path) || options.helpersPaths?.has(change.path)) ||
           others.has(change.path) ||
           options.laterPaths?.has(change.path) ||
           lost.has(change.path) ||

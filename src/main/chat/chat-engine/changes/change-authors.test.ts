@@ -789,12 +789,13 @@ test('what a script that the agent has left running writes after the turn is on 
   const large = join(turns.project, 'week.csv');
   writeFileSync(large, 'measured');
   truncateSync(large, 17 * 1024 ** 2);
+  writeFileSync(join(turns.project, 'list.txt'), 'first');
   const scene = await Scene.begin(turns);
   scene.save('notes.md');
   scene.edit('clean.py');
   await scene.pause();
   running = 'work';
-  await scene.run('npm run dev & python3 clean.py &');
+  await scene.run('sed -i s/first/x/ *.txt; npm run dev & python3 clean.py &', () => scene.save('list.txt'));
   const { threadId, id } = await turns.finish(scene.turn);
   await scene.pause();
   await scene.saveInApp('app.log', 'by the user');
@@ -804,7 +805,7 @@ test('what a script that the agent has left running writes after the turn is on 
   running = 'service';
   expect(listed(await turns.finish(await turns.begin('thread')))).toEqual([]);
   const done = (await turns.checkpoints.list(TEST_PROJECT, threadId)).find((turn) => turn.id === id);
-  expect(done && listed(done)).toEqual(['chapter.md?', 'clean.py', 'week.csv?']);
+  expect(done && listed(done)).toEqual(['chapter.md?', 'clean.py', 'list.txt', 'week.csv?']);
   await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'before');
   expect(readFileSync(large, 'utf8').slice(0, 8)).toBe('measured');
 });
