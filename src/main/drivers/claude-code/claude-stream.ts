@@ -97,7 +97,7 @@ export function unreportedUsage({ session, turn }: ClaudeParseContext): CliParse
   return {
     events: [
       withoutAbsent({
-        type: 'message.completed',
+        type: 'usage.updated',
         sessionId: session.id,
         messageId: latestAssistant,
         tokens,
