@@ -3,6 +3,7 @@ import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { whereItLeads } from '../threads/thread-paths.ts';
 
 /** Whoever answered in the thread may have kept a session for it. */
 const SPEAKERS = `SELECT DISTINCT harness_id AS harnessId, account_id AS accountId FROM agent_messages
@@ -16,29 +17,45 @@ interface Deletion {
 type Speaker = { harnessId: string; accountId: string | null };
 
 /**
- * Deletes the sessions that the thread would find again when it comes back to an earlier agent. Of a thread that stays, `removed`
- * are the messages that go: a session that ended before them is kept. Never rejects.
+ * Deletes the sessions that the thread would find again when it comes back to an earlier agent or folder. Of a thread that stays,
+ * `removed` are the messages that go: a session that ended before them is kept. Never rejects.
  */
 export async function deleteParkedSessions(
   host: ChatEngine,
-  { id: threadId, sessionId: current, sessionHarnessId, sessionAccountId }: Pick<Thread, 'id'> & Partial<Thread>,
+  {
+    id: threadId,
+    sessionId: current,
+    sessionHarnessId,
+    sessionAccountId,
+    settings,
+  }: Pick<Thread, 'id'> & Partial<Thread>,
   projectPath: string,
   conversation?: Deletion,
 ): Promise<void> {
   const accounts = host.units['providers-accounts'];
-  // The newest session that an agent has of a thread is found among those of all threads. Of the agent at work it is known.
-  const asked = new Set<AgentDriver | undefined>();
-  if (current && sessionHarnessId && !isVantleSessionId(current))
-    asked.add(await accounts.driverForAccount(sessionHarnessId, sessionAccountId).catch(() => undefined));
+  const former = await Promise.all((settings?.formerDirectories ?? []).map(({ path }) => whereItLeads(path)));
+  const left = new Set(former).difference(new Set([projectPath]));
+  // The newest session that an agent has of a thread is found among those of all threads. Of the agent at work it is known, and is
+  // the only one here unless the thread has been elsewhere meanwhile.
+  const atWork =
+    current && sessionHarnessId && !isVantleSessionId(current)
+      ? await accounts.driverForAccount(sessionHarnessId, sessionAccountId).catch(() => undefined)
+      : undefined;
+  const forgetIn = async (driver: AgentDriver, folder: string, before?: string): Promise<void> => {
+    const parked = await driver.findThreadSession?.(folder, threadId);
+    if (!parked || parked.sessionId === current || parked.sessionId === before) return;
+    if (conversation && endedBefore(parked.lastMessageId, conversation)) return;
+    await driver.deleteSession?.(folder, parked.sessionId);
+    if (left.size > 0) await forgetIn(driver, folder, parked.sessionId);
+  };
+  const asked = new Set<AgentDriver>();
   const forget = async ({ harnessId, accountId }: Speaker): Promise<void> => {
     try {
       const driver = await accounts.driverForAccount(harnessId, accountId ?? undefined);
       if (asked.has(driver)) return;
       asked.add(driver);
-      const parked = await driver.findThreadSession?.(projectPath, threadId);
-      if (!parked || parked.sessionId === current) return;
-      if (conversation && endedBefore(parked.lastMessageId, conversation)) return;
-      await driver.deleteSession?.(projectPath, parked.sessionId);
+      const isKnown = driver === atWork && (conversation !== undefined || left.size === 0);
+      for (const folder of isKnown ? left : [projectPath, ...left]) await forgetIn(driver, folder);
     } catch (error) {
       host.log.error('The session that an earlier agent kept could not be deleted', { threadId, harnessId }, error);
     }

@@ -6,6 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { messageId } from '../../../../lib/ids.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import { APP_CLOSED_QUESTION_MESSAGE } from '../../../../lib/types/checkpoint.ts';
+import type { ParkedSession } from '../../../../lib/types/driver.ts';
 import { needOf } from '../../../../lib/workspace/thread-needs.ts';
 import { writeConversationFile } from '../prompts/conversation-file.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
@@ -441,6 +442,33 @@ test('an agent that the thread may come back to keeps nothing of what is deleted
   expect(deleted).not.toContain('kept-by-claude-code');
   await tearDownThread(engine, (await engine.threadManager.getThread(...ids))!);
   expect(deleted).toContain('kept-by-claude-code');
+});
+
+test.each(['message', 'thread'])('a deleted %s is forgotten in a folder that was left, too', async (what) => {
+  const kept = new Map<string, ParkedSession & { folder: string }>();
+  const driver = Object.assign(new ScriptedDriver(), {
+    holdsSession: async (folder: string, sessionId: string) => kept.get(sessionId)?.folder === folder,
+    findThreadSession: async (folder: string) => [...kept.values()].findLast((each) => each.folder === folder) ?? null,
+    deleteSession: async (_folder: string, sessionId: string) => void kept.delete(sessionId),
+  });
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  await running.createThread('thread');
+  const ids = [TEST_PROJECT, 'thread'] as const;
+  for (const [userMessageId, folder] of Object.entries({ first: '/here', second: '/there', third: '/here' })) {
+    await engine.threadManager.updateThread(...ids, { workingDirectory: folder });
+    await engine.sendPrompt(...ids, {}, userMessageId, { userMessageId });
+    await expect.poll(() => engine.threadManager.findThread('thread')?.status).toBe('completed');
+    const { sessionId = '' } = engine.threadManager.findThread('thread') ?? {};
+    const lastMessageId = (await engine.threadManager.loadMessageRecords(...ids)).at(-1)?.id ?? '';
+    kept.set(sessionId, { sessionId, lastMessageId, native: false, folder });
+  }
+  const forget = engine.units['threads-delete'];
+  await forget.deleteMessages(...ids, 'third', 'down');
+  expect([...kept.values()].map(({ folder }) => folder)).toContain('/there');
+  if (what === 'message') await forget.deleteMessages(...ids, 'second', 'single');
+  else await tearDownThread(engine, (await engine.threadManager.getThread(...ids))!);
+  expect([...kept.values()].map(({ folder }) => folder)).not.toContain('/there');
 });
 
 test('what is deleted from a copy is forgotten by its agent, too, which was still learning it', async () => {

@@ -45,7 +45,7 @@ export async function resolveThreadPath(host: ChatEngine, projectId: string, thr
 }
 
 /** By that, agents name the files of a project that is a link. */
-const whereItLeads = (folder: string): Promise<string> => canonicalPath(folder).catch(() => folder);
+export const whereItLeads = (folder: string): Promise<string> => canonicalPath(folder).catch(() => folder);
 
 /** Cleaning up after a thread must not fail because the folder of its scope is broken or gone. */
 export async function resolveTeardownPath(host: ChatEngine, thread: EndingThread): Promise<string> {
