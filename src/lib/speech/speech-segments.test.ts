@@ -11,6 +11,7 @@ test('an answer is read by what a reader sees of it, without its code', () => {
     'The `retry` loop now [waits](https://a.example/x) between tries.',
     '',
     '---',
+    '1945. The war was over.',
     '1) Run the tests',
     '* [x] Read `notes_old.txt`',
     '* هل نجح؟',
@@ -25,6 +26,7 @@ test('an answer is read by what a reader sees of it, without its code', () => {
   const text = [
     'heading: What I changed.',
     'prose: The retry loop now waits between tries.',
+    'prose: 1945. The war was over.',
     'list-item: Run the tests.',
     'list-item: Read notes old.txt.',
     'list-item: هل نجح؟',

@@ -24,7 +24,8 @@ const WIDE: readonly (readonly [from: number, to: number])[] = [
 ];
 
 const HEADING = /^#{1,6}\s+(.*)$/;
-const LIST_ITEM = /^(?:[-+*]|\d+[.)])\s+(?:\[[ xX]\]\s+)?(.*)$/;
+/** What begins with a year is a sentence. */
+const LIST_ITEM = /^(?:[-+*]|\d{1,3}[.)])\s+(?:\[[ xX]\]\s+)?(.*)$/;
 const THEMATIC_BREAK = /^(?:[-*_]\s*){3,}$/;
 const TABLE_RULE = /^\|?(?:\s*:?-{2,}:?\s*\|)+\s*(?::?-{2,}:?)?\s*$/;
 const SENTENCES = new Intl.Segmenter(undefined, { granularity: 'sentence' });
