@@ -1,6 +1,7 @@
 import { ChevronDown, ChevronUp, ExternalLink } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { Virtualizer, type VirtualizerHandle } from 'virtua';
+import type { GitStatus } from '../../lib/types/source-control/git.ts';
 import { languageOf, nameOf } from '../files/path-names.ts';
 import { linesOf } from '../diff/diff-lines.ts';
 import { Line, useColours } from '../diff/diff-view.tsx';
@@ -21,6 +22,10 @@ const SETTLED = { current: 'current taken', incoming: 'incoming taken', both: 'b
 
 type Props = GitProps & { path: string };
 
+/** In a rebase, the current side is what the commits are replayed on. */
+const currentNameOf = ({ conflictState, branch }: GitStatus): string =>
+  conflictState === 'rebase' ? 'what you rebase onto' : (branch ?? '');
+
 /** A conflicted file, with both sides of each conflict where it stands. */
 export function ConflictEditor(props: Props) {
   const { checkout, snapshot, path } = props;
@@ -28,6 +33,7 @@ export function ConflictEditor(props: Props) {
   const document = useSelected(checkout.conflicts.documents, (all) => all.get(path));
   if (document && document.conflicts.length > 0) return <Conflicts {...props} document={document} />;
   const { changes, submodules } = snapshot.status;
+  const current = currentNameOf(snapshot.status);
   const deletedBy = changes.find((change) => change.path === path)?.deletedBy;
   const why = () => {
     if (deletedBy)
@@ -48,7 +54,11 @@ export function ConflictEditor(props: Props) {
       </FileBar>
       <div className="diff-state">
         {!answer && <WorkingLine>Reading the conflicts</WorkingLine>}
-        {answer && <StateLine mark={answer.value ? 'todo' : 'fail'}>{answer.failure ?? why()}</StateLine>}
+        {answer && (
+          <StateLine mark={answer.value ? 'todo' : 'fail'}>
+            {answer.failure ?? `${why()}${current && ` Current is ${current}.`}`}
+          </StateLine>
+        )}
         {answer && <WholeFile checkout={checkout} path={path} isUnchecked={!document} />}
       </div>
       {document && <TextOfFile path={path} text={document.source} />}
@@ -123,8 +133,6 @@ function Conflicts({ checkout, snapshot: { status }, path, document }: Props & {
     useMemo(() => draftOf(document).content, [document]),
     language,
   );
-  // In a rebase, the current side is what the commits are replayed on.
-  const currentName = status.conflictState === 'rebase' ? 'what you rebase onto' : (status.branch ?? '');
 
   const settle = (index: number, settlement: Settlement | null) => {
     checkout.conflicts.settle(path, index, settlement);
@@ -175,7 +183,7 @@ function Conflicts({ checkout, snapshot: { status }, path, document }: Props & {
           key={`conflict ${index}`}
           name={`Conflict ${index + 1}`}
           conflict={conflict}
-          currentName={currentName}
+          currentName={currentNameOf(status)}
           firstLine={firstLine}
           language={language}
           onSettle={(settlement) => settle(index, settlement)}
