@@ -29,8 +29,8 @@ interface FileEffects {
 /** They change nothing but what their output goes to. */
 const READS =
   /^(?:\.|source|cat|bat|head|tail|less|more|nl|tac|od|xxd|strings|hexdump|[ef]?grep|rg|ag|ls|eza|stat|file|test|\[\[?|wc|diff|cmp|comm|md5sum|sha\d+sum|shasum|cut|paste|tr|uniq|column|basename|dirname|realpath|readlink|du|df|tree|which|type|jq|yq|base64|ssh|ssh-add|ssh-keygen|scp|sftp|sshfs|git|docker|docker-compose|podman|kubectl|oc|cd|pushd|find|fd|code|open|xdg-open|sqlite3?|psql|mysql)$/;
-/** As `prettier --check a.json`. */
-const CHECKS = / (?:--check(?: |$)|-m json\.tool \S+$)/;
+/** As `black --check a.py`. A formatter leaves what the file says. */
+const CHECKS = /^(?:prettier|biome|dprint|oxfmt) | (?:--check(?: |$)|-m json\.tool \S+$)/;
 /** What they are given is to be found. */
 const SEARCHES = /^(?:[ef]?grep|rg|ag|git|cd|ls|test|\[\[?)$/;
 /** The text that they hand on names no file. */
@@ -196,6 +196,8 @@ export function fileEffects(
     isEdit || isTold || (FILLS.test(program) && !appends && !words.some((word) => WRITES_ELSEWHERE.test(word)))
       ? operands
       : [];
+  // Alone it is mostly a sign, as in `select * from a`.
+  const mayBeWritten = filled.length > 0 ? operands : operands.filter((operand) => !/^[*?]+$/.test(operand));
   return {
     // `wget` gives it another name where there is one.
     overwrites: [...replaced, ...output, ...(program === 'curl' ? fetched : []), ...filled, ...twice, ...told],
@@ -206,7 +208,7 @@ export function fileEffects(
       ...redirected,
       ...output,
       ...fetched,
-      ...((isReader && !isEdit) || named || CHECKS.test(words.join(' ')) ? [] : operands.flatMap(partsOf)),
+      ...((isReader && !isEdit) || named || CHECKS.test(words.join(' ')) ? [] : mayBeWritten.flatMap(partsOf)),
     ],
     floods: unpacked?.isTold ? [unpacked.folder] : [],
     changes: filled,
