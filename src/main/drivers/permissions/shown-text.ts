@@ -27,11 +27,15 @@ const HELP =
 
 /** An installation writes it anew. */
 const LOCK_RESTORED =
-  /(?<=(?:^|[;&|(\n])\s{0,9})git\s{1,9}(?:checkout|restore)\s{1,9}(?:--\s{1,9})?(?:[\w-][\w./-]{0,200}\/)?(?:package-lock\.json|pnpm-lock\.yaml|[\w-]{1,40}\.lock)(?=\s{0,9}(?:$|[;&|)\n]|2>&1))/g;
+  /(?<=(?:^|[;&|(\n])\s{0,9})git\s{1,9}(?:checkout|restore)\s{1,9}(?:(?:[\w/][\w./-]{0,99}\s{1,9})?--\s{1,9})?(?:[\w-][\w./-]{0,200}\/)?(?:package-lock\.json|pnpm-lock\.yaml|[\w-]{1,40}\.lock)(?=\s{0,9}(?:$|[;&|)\n]|2>&1))/g;
+
+/** It shows when a certificate ends and whose it is, and never a key. */
+const SHOWN_CERTIFICATE =
+  /(?<=(?:^|[;&|(\n])\s{0,9})openssl\s{1,9}x509(?:\s{1,9}-(?:in\s{1,9}[\w./~-]{1,200}|noout|text|dates|enddate|startdate|subject|issuer|fingerprint|ext\s{1,9}\w{1,40})){1,9}(?=\s{0,9}(?:$|[;&|)\n]|2>&1))/g;
 
 /** A command without the steps that harm nothing, though their words are those of others that do. */
 export const withoutHarmless = (command: string): string =>
-  withoutMessages(command).replace(HELP, 'true').replace(LOCK_RESTORED, 'true');
+  withoutMessages(command).replace(HELP, 'true').replace(LOCK_RESTORED, 'true').replace(SHOWN_CERTIFICATE, 'true');
 
 /** What of a command may run: not what it only looks for, shows or replaces. */
 export function runningPart(
