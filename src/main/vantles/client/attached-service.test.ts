@@ -61,6 +61,11 @@ test('Whoever waits learns why it ended', async () => {
     // A turn that was to begin waits for the line.
     expect(await waiting.catch((error: unknown) => error instanceof VantleConnectionError)).toBe(line === 'lose');
   }
+  const { service: cut } = await start();
+  const unheard = [cut.request('lose', 9_000), cut.request('x'.repeat(1024 ** 2), 9_000)];
+  const lost = { reason: { message: expect.stringContaining('was lost'), kind: 'network' } };
+  expect(await Promise.allSettled(unheard)).toMatchObject([lost, lost]);
+
   const closing = new AbortController();
   const { service, dispose } = await start(closing.signal);
   const waiting = service.request('wait 5000', 9_000);

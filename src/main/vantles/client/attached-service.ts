@@ -4,7 +4,7 @@ import { errorText } from '../../../lib/error-text.ts';
 import { ANSWER_LATE } from '../../../lib/vantles/lost-answer.ts';
 import { MAX_ROOT_OPERATION_BYTES, VANTLE_PULSE_MS } from '../../../lib/vantles/service-protocol.ts';
 import { Logger } from '../../base/logger.ts';
-import { connectionLoss, VantleConnectionError } from '../ssh/connection-failure.ts';
+import { CLIENT_FAILED, connectionLoss, VantleConnectionError } from '../ssh/connection-failure.ts';
 import { withoutClientNotes } from '../ssh/remote-failure.ts';
 import type { SshLaunch } from '../ssh/ssh-launch.ts';
 
@@ -61,9 +61,7 @@ export class AttachedService {
     this.#child = spawn(executable, args, { env, stdio: ['pipe', 'pipe', 'pipe'], windowsHide: true });
     const { stdin, stdout, stderr } = this.#child;
     this.#pulse = setInterval(() => stdin.write('\n'), VANTLE_PULSE_MS).unref();
-    const fail = (error: Error): void => this.close(error.message);
-    this.#child.on('error', fail);
-    stdin.on('error', fail);
+    this.#child.on('error', (error) => this.close(error.message));
     stdout.setEncoding('utf8').on('data', (text: string) => this.#receive(text));
     stderr.setEncoding('utf8').on('data', (text: string) => {
       this.#stderr = (this.#stderr + text).slice(-STDERR_TAIL);
@@ -76,6 +74,8 @@ export class AttachedService {
     };
     this.#child.on('close', gone);
     this.#child.on('exit', (code) => setTimeout(gone, LAST_WORDS_MS, code).unref());
+    // Whoever still writes hears of a lost line before the client says so.
+    stdin.on('error', () => setTimeout(gone, LAST_WORDS_MS, CLIENT_FAILED).unref());
     signal.addEventListener('abort', abort);
     if (signal.aborted) abort();
   }
