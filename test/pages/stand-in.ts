@@ -230,6 +230,8 @@ export class StandIn {
       },
       'thread:listRecentPerProject': (projectIds) =>
         world.threads.filter(({ archived, projectId }) => !archived && projectIds?.includes(projectId) !== false),
+      'vantle:rootOperation': (projectId, _threadId, channel, args) =>
+        this.invoke(channel as InvokeChannel, projectId, ...args),
       'thread:listAlwaysVisible': () => [],
       'thread:listLeftBehind': () => [],
       'thread:leftBehindSettled': () => undefined,

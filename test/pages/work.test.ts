@@ -2,6 +2,7 @@ import type { Locator } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { PageApi } from '../../src/lib/ipc/page-api.ts';
 import type { VideoStudioState } from '../../src/lib/types/video.ts';
+import { CONNECTION_LOST } from '../../src/lib/vantles/lost-answer.ts';
 import { PageHost } from './open-pages.ts';
 import { callsOf, message, open, soon, threads, openFifth } from './steps.ts';
 
@@ -87,6 +88,33 @@ describe('changes', () => {
     await commitMessage.fill('Ask less often');
     await page.evaluate(() => api.invoke('git:commit', 'ledger-api', 'Ask less often'));
     await soon(() => commitMessage.inputValue()).toBe('');
+  });
+
+  test('a message is written on while the machine of its files is out of reach', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await page.evaluate(() => {
+      const thread = standIn.world.threads.find(({ id }) => id === 'fastify');
+      standIn.changeThread('fastify', { settings: { ...thread?.settings, vantleId: 'rack' } });
+    });
+    await open(page, 'Upgrade Fastify');
+    await page.getByRole('tab', { name: 'Git' }).click();
+    const commitMessage = page.getByRole('textbox', { name: 'Commit message' });
+    await commitMessage.fill('Take ');
+    await page.evaluate((lost) => {
+      standIn.failing.set('vantle:rootOperation', lost);
+      dispatchEvent(new Event('focus'));
+    }, CONNECTION_LOST);
+    const failure = page.getByRole('alert').filter({ hasText: CONNECTION_LOST });
+    await failure.waitFor();
+    await page.keyboard.type('codec 1.1');
+    expect(await commitMessage.inputValue()).toBe('Take codec 1.1');
+    await page.evaluate(() => {
+      standIn.failing.clear();
+      dispatchEvent(new Event('focus'));
+    });
+    await failure.waitFor({ state: 'detached' });
+    await page.keyboard.type('.2');
+    expect(await commitMessage.inputValue()).toBe('Take codec 1.1.2');
   });
 
   test('what is typed while a commit is made is the message of the next one, and none is lost where it fails', async () => {

@@ -46,6 +46,16 @@ export interface Snapshot {
   defaultBranch: string | null;
 }
 
+export interface Unread {
+  failure: string;
+  /** As it was before another machine went out of reach. */
+  known?: Snapshot;
+}
+
+/** Also what was there before its machine went out of reach. */
+export const knownIn = (state: Snapshot | Unread | null): Snapshot | undefined =>
+  state && 'failure' in state ? state.known : (state ?? undefined);
+
 export type GitDialog =
   | { kind: 'branch' | 'sync' | 'remotes' | 'identity' | 'credentials' }
   | { kind: 'stash'; paths?: string[] }
@@ -61,7 +71,7 @@ export class Checkout {
   readonly place: FilePlace;
   readonly projectId: string;
   readonly scope: string | undefined;
-  readonly state = new Store<Snapshot | { failure: string } | null>(null);
+  readonly state = new Store<Snapshot | Unread | null>(null);
   readonly counts = new Store(NO_COUNTS);
   /** Goes up with every look at the repository, for what a snapshot doesn't hold. */
   readonly looks = new Store(0);
@@ -97,9 +107,9 @@ export class Checkout {
     return this.workspace.notices.in(this.place);
   }
 
+  /** What its reader sees. */
   get snapshot(): Snapshot | undefined {
-    const state = this.state.get();
-    return state && 'status' in state ? state : undefined;
+    return knownIn(this.state.get());
   }
 
   refresh(): Promise<void> {
@@ -122,14 +132,15 @@ export class Checkout {
       this.busy.set(what);
       this.#notices.dismiss(FAILED);
       this.#isMended = undefined;
-      const isFar = parseRemoteScopeKey(this.place.scopeBucketId) !== undefined;
       const hear = (): Promise<unknown> =>
         work().catch(async (error: unknown) => {
           if (!isDone) failWithDoubt(error);
           if (!(await this.#isFound(isDone))) throw error;
         });
       try {
-        await (isFar ? this.#notices.whileSlow(FAILED, `${what}: its machine has not answered yet.`, hear) : work());
+        await (this.#isFar
+          ? this.#notices.whileSlow(FAILED, `${what}: its machine has not answered yet.`, hear)
+          : work());
         return true;
       } catch (error) {
         this.#notices.add({ id: FAILED, kind: 'error', ...failureNotice(this, what, error) });
@@ -202,6 +213,10 @@ export class Checkout {
     }, LOOK_AGAIN_MS);
   }
 
+  get #isFar(): boolean {
+    return parseRemoteScopeKey(this.place.scopeBucketId) !== undefined;
+  }
+
   get #isFree(): boolean {
     return !document.hidden && !this.#looks.has('look') && !this.#queue.has('act');
   }
@@ -256,10 +271,12 @@ export class Checkout {
   }
 
   async #lookForChanges(): Promise<void> {
-    const { api, projectId, scope, snapshot } = this;
+    const { api, projectId, scope } = this;
     const began = Date.now();
-    const status = snapshot && (await api.invoke('git:status', projectId, scope).catch(() => undefined));
-    const isQuiet = status && saysTheSame(status, snapshot.status) && ++this.#quietLooks < WHOLE_LOOK_EVERY;
+    const before = this.state.get();
+    const isRead = before !== null && 'status' in before;
+    const status = isRead ? await api.invoke('git:status', projectId, scope).catch(() => undefined) : undefined;
+    const isQuiet = status && isRead && saysTheSame(status, before.status) && ++this.#quietLooks < WHOLE_LOOK_EVERY;
     if (!isQuiet) return this.#look(status, began);
     this.#patience.succeeded(Date.now() - began);
     this.#lookedAt = began;
@@ -280,7 +297,7 @@ export class Checkout {
       this.#patience.succeeded(Date.now() - began);
       this.#lookedAt = began;
       const snapshot = { status, recent, branches, defaultBranch };
-      if (!saysTheSame(snapshot, before)) this.state.set(snapshot);
+      if (!saysTheSame(snapshot, this.state.get())) this.state.set(snapshot);
       // An agent that stages all takes no text from whoever is settling a conflict.
       this.conflicts.keepOnly([...status.conflicted, ...markedIn(status)]);
       if (this.#isMended?.(snapshot)) this.#notices.dismiss(FAILED);
@@ -294,7 +311,9 @@ export class Checkout {
       const failure = sentenceOf(error);
       // It may be made one at any time.
       if (!isNoRepository(failure)) this.#patience.failed(failure);
-      this.state.set({ failure });
+      // Whoever writes a message there goes on in a tunnel.
+      const known = this.#isFar && !isNoRepository(failure) ? this.snapshot : undefined;
+      this.state.set({ failure, ...(known && { known }) });
     }
   }
 

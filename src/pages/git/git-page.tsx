@@ -10,7 +10,7 @@ import { type Tab, Tabs } from '../ui/tabs.tsx';
 import { BranchBar } from './branch-bar.tsx';
 import { BranchesView } from './branches-view.tsx';
 import { ChangesView } from './changes-view.tsx';
-import { type Checkout, type GitProps, useCheckout } from './checkout.ts';
+import { type Checkout, type GitProps, knownIn, useCheckout } from './checkout.ts';
 import { GitDialogs } from './git-dialogs.tsx';
 import { type GitView, openGit, parseGitSubject } from './git-subject.ts';
 import { HistoryView } from './history-view.tsx';
@@ -48,14 +48,10 @@ export function GitPage({ project, subject }: { project: Project } & SubjectProp
   const { workspace, place } = checkout;
   const tabsKeepFocus = useRef(false);
   const scopePick = <ScopePick checkout={checkout} view={view} />;
-  if (!state || 'failure' in state) {
-    return (
-      <Frame actions={scopePick}>
-        <NoStatus checkout={checkout} failure={state?.failure} />
-      </Frame>
-    );
-  }
-  const props = { checkout, snapshot: state };
+  const unread = (!state || 'failure' in state) && <NoStatus checkout={checkout} failure={state?.failure} />;
+  const snapshot = knownIn(state);
+  if (!snapshot) return <Frame actions={scopePick}>{unread}</Frame>;
+  const props = { checkout, snapshot };
   const View = VIEWS[view];
   // Each view draws the tabs anew.
   const refocus = (toolbar: HTMLElement | null) => {
@@ -83,9 +79,12 @@ export function GitPage({ project, subject }: { project: Project } & SubjectProp
         chosen={chosen}
         onChoose={(id) => openGit(workspace, place, view, id)}
         above={
-          <div ref={refocus} className="toolbar">
-            <Tabs label="Git" tabs={TABS} value={view} onChange={show} />
-          </div>
+          <>
+            {unread}
+            <div ref={refocus} className="toolbar">
+              <Tabs label="Git" tabs={TABS} value={view} onChange={show} />
+            </div>
+          </>
         }
         bar={
           <IntegrationBar {...props}>

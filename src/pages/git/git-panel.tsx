@@ -7,7 +7,7 @@ import { moment } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
 import { BranchBar } from './branch-bar.tsx';
 import { ChangeList } from './change-list.tsx';
-import { type GitProps, useCheckout } from './checkout.ts';
+import { type GitProps, knownIn, useCheckout } from './checkout.ts';
 import { CommitForm } from './commit-form.tsx';
 import { GitDialogs } from './git-dialogs.tsx';
 import { openGit } from './git-subject.ts';
@@ -19,22 +19,23 @@ import './git.css';
 export function GitPanel({ thread }: DockProps) {
   const checkout = useCheckout(placeOfThread(thread));
   const state = useStore(checkout.state);
-  if (!state || 'failure' in state) {
-    return (
-      <div className="dock-state">
-        <NoStatus checkout={checkout} failure={state?.failure} />
-      </div>
-    );
-  }
+  const unread = (!state || 'failure' in state) && (
+    <div className="dock-state">
+      <NoStatus checkout={checkout} failure={state?.failure} />
+    </div>
+  );
+  const snapshot = knownIn(state);
+  if (!snapshot) return unread;
   const { workspace, place } = checkout;
-  const props = { checkout, snapshot: state };
+  const props = { checkout, snapshot };
   return (
     <>
+      {unread}
       <div className="toolbar">
         <BranchBar {...props} />
       </div>
       <ChangeList {...props} onChoose={(id) => openGit(workspace, place, 'changes', id)}>
-        <Slot name="GitSection" props={{ place, status: state.status }} />
+        <Slot name="GitSection" props={{ place, status: snapshot.status }} />
         <RecentCommits {...props} />
       </ChangeList>
       <IntegrationBar {...props}>
