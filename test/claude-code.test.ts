@@ -259,6 +259,7 @@ test('tells that it was made to forget, and what it had heard before is deleted 
     );
   model.script({ text: 'Noted' }, { text: 'Good evening' });
   await claude.ask(session, 'The customer is called Quillfeather');
+  claude.events.length = 0;
   await claude.driver.runCommand(home.project, session, { name: 'clear' }, '', {});
   await claude.next('session.idle');
   await claude.ask(session, 'Good evening');
