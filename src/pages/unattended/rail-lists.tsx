@@ -15,7 +15,7 @@ import { Mark, type MarkName } from '../ui/mark.tsx';
 import { dayAndTime, timesInWords } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
-import { decisionOf, describeRun, missedWords } from './run-words.ts';
+import { decisionOf, describeRun, missedWords, questionOf } from './run-words.ts';
 import { unattendedOf } from './unattended.ts';
 
 const SHOWN = 5;
@@ -190,8 +190,7 @@ function Missed({ run }: { run: MissedRun }) {
 function Answered({ answer, times }: { answer: AutoAnswer; times: number }) {
   const workspace = useWorkspace();
   const unattended = unattendedOf(workspace);
-  const [first] = answer.entries;
-  const name = first?.prompt ?? 'A question';
+  const name = questionOf(answer);
   const thread = useStore(workspace.threads.all).get(answer.threadId);
   const worker = thread && isOrchestrationChildThread(thread) && `${thread.title}. `;
   const decision = decisionOf(answer);

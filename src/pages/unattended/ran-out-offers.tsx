@@ -5,7 +5,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
 import { timesInWords } from '../ui/times.ts';
 import { useWhen } from '../ui/use-now.ts';
-import { decisionOf } from './run-words.ts';
+import { decisionOf, questionOf } from './run-words.ts';
 import { unattendedOf } from './unattended.ts';
 
 /** What was decided here while nobody was there, until somebody has looked at it. */
@@ -14,7 +14,7 @@ export function RanOutOffers({ thread }: { thread: Thread }) {
   const ranOut = useStore(workspace.waiting.ranOut).filter(({ threadId }) => threadId === thread.id);
   const when = useWhen();
   const [last] = ranOut;
-  const text = last && `${last.entries[0]?.prompt ?? 'A question'} ${decisionOf(last)}`;
+  const text = last && `${questionOf(last)} ${decisionOf(last)}`;
   const id = last?.id;
   useEffect(() => {
     if (id && text) unattendedOf(workspace).tellRanOut(id, text);

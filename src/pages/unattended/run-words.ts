@@ -54,11 +54,17 @@ export function missedWords({ reason }: MissedRun): string {
   return reason === 'at-work' ? 'Missed: the run before was not done yet' : 'Missed: the computer was asleep or busy';
 }
 
+/** All that a card asked which ran out. */
+export const questionOf = ({ entries }: AutoAnswer): string =>
+  entries.map(({ prompt }) => prompt).join(' ') || 'A question';
+
 /** What became of a card that ran out. */
 export function decisionOf({ outcome, kind, entries }: AutoAnswer): string {
-  const picked = entries.flatMap(({ picked: each }) => each ?? []).join(', ');
-  if (picked === NOBODY_ANSWERED) return picked;
-  if (outcome === 'auto-answered') return `Answered with: ${picked}`;
+  const answers = entries.flatMap(({ picked }) => picked ?? []);
+  const picked = answers.filter((answer) => answer !== NOBODY_ANSWERED).join(', ');
+  const isPart = answers.includes(NOBODY_ANSWERED);
+  if (!picked && isPart) return NOBODY_ANSWERED;
+  if (outcome === 'auto-answered') return `Answered with: ${picked}${isPart ? '. Nobody answered the rest' : ''}`;
   if (kind === 'secret') return picked ? 'Nobody finished the secrets in time' : 'Nobody gave the secret in time';
   return picked ? `No answer in time: ${picked}` : 'No answer in time';
 }
