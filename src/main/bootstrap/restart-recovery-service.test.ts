@@ -97,7 +97,10 @@ test('each turn that a gone process left is settled by how far it had come', asy
     { ...said('t2', 40, [text('t2', 'Go on')], 40), ...unseen },
   ]);
   await leave(engine, 'cut', [said('c1', 20, [text('c1', 'First I')])]);
-  await leave(engine, 'calling', [said('k1', 20, [text('k1', 'I look.'), call('k1')], 30)]);
+  await leave(engine, 'calling', [
+    said('k1', 20, [text('k1', 'I look.'), call('k1')], 30),
+    { ...said('k2', 40, [text('k2', 'There is news')], 40), ...unseen },
+  ]);
   await leave(engine, 'silent', [], null);
   await leave(engine, 'asking', [said('q1', 20, [text('q1', 'May I?'), call('q1')])]);
   await leave(engine, 'asked first', [], null);

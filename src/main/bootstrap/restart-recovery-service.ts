@@ -236,14 +236,14 @@ export class RestartRecoveryService {
     await this.#conversations.keepStreamedWork(thread);
     const conversation = await attempt('messages', () => this.#threads.loadMessageRecords(projectId, threadId));
     const messages = lastTurn(conversation ?? []);
+    // What the agent was told meanwhile stands behind a call that it was in.
+    const cutOff = (conversation ?? []).flatMap(withoutOpenCalls);
     const reason = isDeliberate ? APP_CLOSED_TURN_MESSAGE : CRASHED_TURN_MESSAGE;
     const before = conversation && restBefore(thread, conversation, isAnswered(messages));
     const wasOver = wasStopped || before !== undefined || isAnswered(messages);
     this.#conversations.recordUsage(thread, messages, wasOver ? undefined : reason);
     if (wasStopped || before) {
-      await attempt('messages', () =>
-        this.#threads.upsertMessages(projectId, threadId, messages.flatMap(withoutOpenCalls)),
-      );
+      await attempt('messages', () => this.#threads.upsertMessages(projectId, threadId, cutOff));
       const { stoppedAt } = before ?? {};
       // The mark went for the words that never came.
       if (stoppedAt) await attempt('stop', () => this.#threads.markStoppedByUser(projectId, threadId, stoppedAt));
@@ -261,7 +261,7 @@ export class RestartRecoveryService {
     const isOver = isDeliberate && !this.#conversations.outlivesApp(thread);
     const told = isOver && thread.status === 'awaiting_approval' ? APP_CLOSED_QUESTION_MESSAGE : reason;
     // A call that the end of the app cut off tells which files are the turn's, too.
-    await attempt('messages', () => this.#endConversation(thread, messages, told));
+    await attempt('messages', () => this.#endConversation(thread, messages, cutOff, told));
     if (isKeptBack()) return false;
     await settleChanges(isDeliberate ? 'markActiveStopped' : 'markActiveInterrupted');
     // An agent that goes on is told of them, and settles them itself.
@@ -284,6 +284,7 @@ export class RestartRecoveryService {
   async #endConversation(
     { projectId, id, sessionHarnessId }: Thread,
     turn: readonly AgentMessage[],
+    cutOff: readonly AgentMessage[],
     error: string,
   ): Promise<void> {
     const [first] = turn;
@@ -291,7 +292,7 @@ export class RestartRecoveryService {
     if (!first || !last) return;
     const createdAt = Math.max(last.createdAt, last.completedAt ?? 0) + 1;
     await this.#threads.upsertMessages(projectId, id, [
-      ...turn.flatMap(withoutOpenCalls),
+      ...cutOff,
       {
         id: `interrupted-${first.id}`,
         role: 'assistant',

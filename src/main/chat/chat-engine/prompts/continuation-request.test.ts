@@ -99,8 +99,9 @@ test('a question that ended with the app is told as open, and one that the user 
   const isTold = (...said: AgentMessage[]) => openQuestionNote(said) !== '';
   expect([
     isTold(asked('AskUserQuestion'), ended),
+    isTold(asked('AskUserQuestion'), message('user', 'A worker reports', { visibility: 'hidden' }), ended),
     isTold(asked('AskUserQuestion')),
     isTold(asked('Bash'), ended),
     isTold(asked('AskUserQuestion'), ended, message('user', 'Go on')),
-  ]).toEqual([true, false, false, false]);
+  ]).toEqual([true, true, false, false, false]);
 });

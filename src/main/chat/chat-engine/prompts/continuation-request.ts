@@ -53,7 +53,8 @@ export const lostRequestsNote = (messages: readonly AgentMessage[]): string =>
 
 /** An agent takes a question that ended with the app for one that the user has turned down, and decides it alone. */
 export function openQuestionNote(messages: readonly AgentMessage[]): string {
-  const [asked, end] = messages.filter(({ unread }) => !unread).slice(-2);
+  // The news that reached it meanwhile, as from its workers, were no answer.
+  const [asked, end] = messages.filter(({ unread, visibility }) => !unread && visibility !== 'hidden').slice(-2);
   const call = asked?.parts.findLast(({ type }) => type === 'tool');
   const isOpen =
     call?.type === 'tool' && call.state.status === 'aborted' && isQuestionToolName(bareToolName(call.tool));
