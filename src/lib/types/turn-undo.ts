@@ -20,6 +20,9 @@ export const CHANGED_SINCE = 'changed since';
 /** The reason of one that has gone from its place: its old version would stand beside the file that was moved. */
 export const GONE_SINCE = 'moved or deleted since';
 
+/** The reason of one that another file has the name of: chapters that were numbered anew. */
+export const RENAMED_SINCE = 'renamed since, and another file has the old name now';
+
 /**
  * The reason of a file that stood as before its turn, or was gone, when that was undone: a redo leaves it so. Somebody did that by
  * hand, or by an undo in another thread.
@@ -27,7 +30,8 @@ export const GONE_SINCE = 'moved or deleted since';
 export const NOT_UNDONE = 'the undo of this turn did not take it back';
 
 /** Others can't go back or come again, whoever wants it. */
-export const canGoAnyway = ({ reason }: LeftFile): boolean => [CHANGED_SINCE, GONE_SINCE, NOT_UNDONE].includes(reason);
+export const canGoAnyway = ({ reason }: LeftFile): boolean =>
+  [CHANGED_SINCE, GONE_SINCE, RENAMED_SINCE, NOT_UNDONE].includes(reason);
 
 /** A log or a database that a program may go on writing: an old version comes over it only where somebody names the file. */
 export const WRITTEN_ON = `${CHANGED_SINCE}, perhaps not by the agent`;

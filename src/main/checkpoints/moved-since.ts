@@ -51,6 +51,25 @@ export async function movedSince(
   return found.union(await movedAndEdited(tracker, projectRoot, lost, others));
 }
 
+/**
+ * Of files that changed since, as the turn left them, those that lie elsewhere while another text has their name: whoever numbers
+ * chapters anew gives each the name of the next.
+ */
+export async function renamedSince(
+  tracker: Project,
+  before: CheckpointSnapshot,
+  changed: readonly CheckpointFile[],
+): Promise<ReadonlySet<string>> {
+  const replaced: CheckpointFile[] = [];
+  for (const file of changed.length > MOST_EDITED ? [] : changed) {
+    if (file.binary || file.size > MAX_TEXT_BYTES) continue;
+    const now = await tracker.readPath(before.projectRoot, file.path);
+    const lines = textLines(await tracker.readBlob(file.hash));
+    if (typeof now === 'object' && lines.intersection(textLines(now)).size < lines.size / 2) replaced.push(file);
+  }
+  return movedSince(tracker, before, replaced, []);
+}
+
 /** Whoever moves a file leaves it its name or its folder, and whoever edits it most of its lines. */
 async function movedAndEdited(
   tracker: Project,

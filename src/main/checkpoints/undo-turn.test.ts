@@ -26,7 +26,7 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { TestRepository } from '../../../test/support/git-repository.ts';
 import type { ToolSource } from '../../lib/types/checkpoint.ts';
-import { GONE_SINCE, NOT_UNDONE } from '../../lib/types/turn-undo.ts';
+import { CHANGED_SINCE, GONE_SINCE, NOT_UNDONE, RENAMED_SINCE } from '../../lib/types/turn-undo.ts';
 import type { Database } from '../database/database.ts';
 import { testDatabase } from '../database/test-database.ts';
 import { StorageCheckpointBlobStore } from '../git/checkpoint-blob-store.ts';
@@ -390,6 +390,18 @@ test('an old version comes back over a later one, which is kept and can be had a
   expect(left).toEqual([{ path: 'chapter.md', reason: GONE_SINCE }]);
   await manager.undoTurn('p', 't', turn, 'before', anyway);
   expect([read('chapter.md'), read('opening.md')]).toEqual(['first, with a line of mine', 'third']);
+});
+
+test('chapters that were numbered anew are told from those that were edited', async () => {
+  const text = (name: string) => Array.from({ length: 6 }, (_, line) => `Line ${line} of ${name}\n`).join('');
+  const chapters = ['1.md', '2.md', '3.md', 'edited.md', 'written-anew.md'];
+  write(Object.fromEntries(chapters.map((path) => [path, text(path)])));
+  const turn = await work('message', Object.fromEntries(chapters.map((path) => [path, `New\n${text(path)}`])));
+  for (const number of [3, 2, 1]) renameSync(at(`${number}.md`), at(`${number + 1}.md`));
+  write({ '1.md': text('another one'), '3.md': `${read('3.md')}Mine\n`, 'written-anew.md': 'Mine\n' });
+  write({ 'edited.md': `${read('edited.md')}Mine\n`, 'copy.md': read('edited.md') });
+  const { left } = await manager.planUndo('p', 't', turn, 'before');
+  expect(left).toEqual(chapters.map((path) => ({ path, reason: /\d/.test(path) ? RENAMED_SINCE : CHANGED_SINCE })));
 });
 
 test('an undo leaves text that is gone from a file that stays, wherever the turn has moved it', async () => {

@@ -6,6 +6,7 @@ import {
   type LeftFile,
   NOT_KEPT,
   NOT_UNDONE,
+  RENAMED_SINCE,
   type UndoOutcome,
   type UndoPlan,
   type UndoRequest,
@@ -29,7 +30,7 @@ import { branchesWithCommit, conflictsAt, submodulesMovedSince } from '../git/pr
 import type { ChangeTrackingService, Standing } from '../git/change-tracking-service.ts';
 import type { RestoreStep } from '../git/project-restore.ts';
 import { leaveMovedLines, withOtherPlaces } from './moved-lines.ts';
-import { movedSince } from './moved-since.ts';
+import { movedSince, renamedSince } from './moved-since.ts';
 import { findMoved, mayHoldLost } from './not-kept.ts';
 import { withoutOlderFiles } from './older-files.ts';
 import { SINCE_IN_FOLDER } from './turn-completion.ts';
@@ -162,6 +163,12 @@ async function lookAt(
       changes.flatMap((change, index) => (found[index] === 'absent' ? (waysOf(part, change, side)[0] ?? []) : []));
     let whereElse: Promise<string | undefined> | undefined;
     let moved: Promise<ReadonlySet<string>> | undefined;
+    let renamed: Promise<ReadonlySet<string>> | undefined;
+    const changed = () =>
+      changes.flatMap((change, index) => {
+        const [[then], now] = [waysOf(part, change, side), found[index]];
+        return then && typeof now === 'object' && now.hash !== then.hash ? then : [];
+      });
     for (const [index, change] of changes.entries()) {
       const { path } = change;
       if (left.has(path)) continue;
@@ -182,10 +189,12 @@ async function lookAt(
       // An older part goes on from there.
       else back.delete(path);
       if (isBackAlready && !ways[1]) missing.push(path);
+      const isRenamed = async () =>
+        side === 'before' && !earlier && (await (renamed ??= renamedSince(tracker, part.before, changed()))).has(path);
       const reason =
         refusal === CHANGED_SINCE && unnamed.has(path)
           ? WRITTEN_ON
-          : (refusal ??
+          : ((refusal === CHANGED_SINCE && (await isRenamed()) ? RENAMED_SINCE : refusal) ??
             (last ? `it may be all that is left of ${last}` : undefined) ??
             (side === 'before' && change.kind === 'created' && lostVersions.has(path) ? PERHAPS_WRITTEN : undefined) ??
             (isBackAlready ? await (whereElse ??= onOtherBranch(store, part)) : undefined) ??
