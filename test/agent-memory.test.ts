@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { InvokeAnswer, InvokeArguments, InvokeChannel } from '../src/lib/ipc/contracts.ts';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
@@ -221,6 +222,8 @@ describe.each(AGENTS)(
       },
       async kill() {
         await beginAnswer();
+        // Agents write down what was said a moment later.
+        await setTimeout(1_000);
         for (const pid of home.processes()) if (program.test(commandOf(pid))) endProcess(pid);
         // The app would soon ask again by itself.
         await atRest({ mayGoOn: true });

@@ -97,7 +97,7 @@ export function unreportedUsage({ session, turn }: ClaudeParseContext): CliParse
   return {
     events: [
       withoutAbsent({
-        type: 'usage.updated',
+        type: 'message.completed',
         sessionId: session.id,
         messageId: latestAssistant,
         tokens,

@@ -5,7 +5,6 @@ import type { Thread } from '../../../../lib/types/thread.ts';
 import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import { cutOffNote } from '../../../drivers/prompt-text.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { visibleAnswer } from '../turns/turn-boundaries.ts';
 import { requestsAtTheEnd, unansweredRequests, withoutRelays } from './continuation-request.ts';
 
 /**
@@ -84,27 +83,11 @@ export async function droppedRequests(
     request.parts.some(({ type }) => type === 'user-presentation') ||
     messages.some((order) => withoutRelays([request], order).length === 0);
   const worked = requests.slice(0, requests.length - requestsAtTheEnd(messages).length);
-  const read = worked.findLastIndex(isRead) + 1;
+  const read = worked.findLastIndex((request, index) => index === 0 || isRead(request)) + 1;
   // Where one was read, those before it were told with it.
   let first = requests.length;
   while (first > read && !(await holds(requests[first - 1]))) first -= 1;
   return requests.slice(first);
-}
-
-/**
- * The last of these messages that an agent still has whose program was killed as it answered the next one: programs write down
- * what was said a moment later.
- */
-export async function lastKept(
-  host: ChatEngine,
-  thread: Thread,
-  driverId: string,
-  before: readonly AgentMessage[],
-): Promise<AgentMessage | undefined> {
-  const last = before.at(-1);
-  const session = last && visibleAnswer(last) ? await sessionOf(host, thread, driverId) : undefined;
-  const isKept = last && (await session?.driver.holdsAnswer?.(session.projectPath, session.sessionId, last));
-  return before.at(isKept === false ? -2 : -1);
 }
 
 /** Whether the turn of this answer was stopped, or failed. An undone one has another status, and still its reason. */

@@ -25,7 +25,6 @@ import { assignmentContextOf } from '../workflows/assignment-context.ts';
 import { claimTurn, freeCodexSession, releaseHeldTurn } from './foreign-turns.ts';
 import { RunScopeGate } from './run-scope-gate.ts';
 import { turnAccess } from './turn-access.ts';
-import { isAgentsWork } from './turn-boundaries.ts';
 import {
   claimThread,
   hiddenThreadError,
@@ -48,9 +47,8 @@ import {
   openQuestionNote,
   overtakenNote,
   unreachedRequestsNote,
-  unansweredRequests,
 } from '../prompts/continuation-request.ts';
-import { droppedRequests, forgottenAnswer, lastKept, wasCutOff } from '../prompts/unfinished-answer.ts';
+import { droppedRequests, forgottenAnswer, wasCutOff } from '../prompts/unfinished-answer.ts';
 import { lostHelperNote, tellOfNoTurn } from './work-end.ts';
 import { storeOnceThereIsRoom } from './unsaved-answers.ts';
 import { deliverWorkPrompt, tellsOfUndone } from '../prompts/work-prompts.ts';
@@ -288,14 +286,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const [unread] = dropped;
     if (unread) {
       host.state.toldPrompts.delete(thread.sessionId ?? '');
-      const before = said.slice(0, said.indexOf(unread));
-      // Killed as it answered, an agent knows nothing of that either.
-      if (unread === unansweredRequests(said)[0] && said.slice(before.length).some(isAgentsWork))
-        host.state.parkedSessionReplay.set(
-          thread.sessionId ?? '',
-          (await lastKept(host, thread, agent, before))?.id ?? null,
-        );
-      missAgain(host, thread.sessionId ?? '', agent, before);
+      missAgain(host, thread.sessionId ?? '', agent, said.slice(0, said.indexOf(unread)));
     }
     if (dropped.some(tellsOfUndone)) await host.checkpointManager.tellUndoneAgain(projectId, threadId);
     // What was stopped or refused before anybody read it cut no answer off.

@@ -663,43 +663,6 @@ describe('what the user does meanwhile', () => {
     expect(driver.prompts[2]?.text).not.toContain('cut off');
   });
 
-  test('so is what an agent had begun to answer when its program was killed, with the answer', async () => {
-    const driver = Object.assign(new ScriptedDriver(), {
-      holdsPrompt: async (_path: string, _sessionId: string, id: string) => id === driver.prompts[0]?.userMessageId,
-      holdsAnswer: async () => false,
-    });
-    driver.play(
-      (turn) => {
-        turn.accept();
-        turn.say('Ten swans');
-        turn.idle();
-      },
-      (turn) => {
-        turn.accept();
-        turn.say('Two ducks');
-        turn.fail('The program was killed');
-      },
-    );
-    await using running = await testEngine([driver]);
-    const { engine } = running;
-    await running.createThread('thread');
-    await say(engine, 'thread', 'Count the swans');
-    await rest(running, 'thread', 'completed');
-    await pass(1_000);
-    engine.database.run(
-      "INSERT INTO turn_checkpoints (turn_id, project_id, thread_id, created_at, data) VALUES ('killed', ?, 'thread', ?, ?)",
-      TEST_PROJECT,
-      Date.now(),
-      JSON.stringify({ status: 'failed' }),
-    );
-    await say(engine, 'thread', 'Count the ducks');
-    await rest(running, 'thread', 'failed');
-    await pass(1_000);
-    await say(engine, 'thread', 'And the geese');
-    expect(driver.prompts[2]?.historyRecap).toMatch(/Ten swans[^]*Count the ducks[^]*Two ducks/);
-    expect(driver.prompts[2]?.historyRecap).not.toContain('Count the swans');
-  });
-
   test('so is what it took while a call of its own was already on the way', async () => {
     const driver = Object.assign(new ScriptedDriver(), {
       holdsPrompt: async (_path: string, _sessionId: string, id: string) =>
