@@ -187,6 +187,7 @@ test("an agent's git works without what a repository names, until the user allow
 
   const found = await programs.unallowedOfGit(unpacked);
   expect(found).toHaveLength(17);
+  expect(found.map(({ file }) => file).filter((file) => !existsSync(join(unpacked, file)))).toEqual([]);
   await programs.letGitRun(unpacked, found, false);
   expect(git('status', '--short', '-uno')).toBe(' M a.txt\n');
   expect(git('diff')).toContain('+six');

@@ -181,9 +181,11 @@ async function programsAt(place: string): Promise<Look> {
     ownFolder === undefined
       ? resolve(place, gitFolder, 'hooks')
       : resolve(top, ownFolder.replace(/^~(?=\/)/, homedir()));
+  // One without files of its own has its settings among the rest.
+  const file = join(place, gitFolder === '.' ? '' : '.git', 'config');
   return {
     programs: [
-      ...named.map(([key, value]) => ({ file: join(place, '.git/config'), command: `${key}=${value}`, key })),
+      ...named.map(([key, value]) => ({ file, command: `${key}=${value}`, key })),
       ...(await hooksIn(folder)).map((hook) => ({ file: join(folder, hook), command: hook })),
     ],
     others: (await Promise.all([submodulesOf(top), pushTargetsOf(place, top, settings)])).flat(),
