@@ -357,6 +357,8 @@ describe('at Auto Review, the user is asked before', () => {
     'node tools/send.js',
     'npx nodemon tools/send.js',
     'tsx watch tools/send.js',
+    'npx c8 node tools/clean.js',
+    'pm2 start tools/clean.js --name web',
     'python3 tools/clear.py',
     'git tidy',
     'git bisect run ./wipe.sh',

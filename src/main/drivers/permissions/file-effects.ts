@@ -197,7 +197,7 @@ export function fileEffects(
       ? operands
       : [];
   // Alone it is mostly a sign, as in `select * from a`.
-  const mayBeWritten = filled.length > 0 ? operands : operands.filter((operand) => !/^[*?]+$/.test(operand));
+  const mayBeWritten = filled.length > 0 ? operands : operands.filter((operand) => !/^(?:\*\.)?\*$/.test(operand));
   return {
     // `wget` gives it another name where there is one.
     overwrites: [...replaced, ...output, ...(program === 'curl' ? fetched : []), ...filled, ...twice, ...told],

@@ -122,7 +122,7 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
   if (named.length > 0) return named;
   if (RUNS_SHELL.test(program) && rest.some((word) => /^-\w*c$/.test(word)))
     return operands[0] === undefined ? [] : [{ text: operands[0], folder }];
-  const file = isRunner ? operands.find((word) => !/^(?:run|watch)$/.test(word)) : program;
+  const file = isRunner ? operands.find((word) => !/^(?:run|watch|inspect)$/.test(word)) : program;
   if (!file) return [];
   // As in `for f in *.sh; do sh $f; done`, whose variable has its value by then.
   const isPattern = isRunner && /[*?]/.test(file);
