@@ -100,12 +100,13 @@ test('while a tool runs words wait, can be taken back, and arrive in their order
   thread.turn.idle();
 });
 
-test('words that come as their turn ends open the next one before what is said after them', async () => {
+test('words that come as their turn ends open the next one with all that wait, before what is said after them', async () => {
   await using thread = await working();
   const { driver, engine, turn } = thread;
   const end = turn.tool('bash', { command: 'make' });
   await thread.steer('Use clang.', 'm1');
-  await engine.units['turns-steer'].sendNext(TEST_PROJECT, 't', 'Then ship it.', { userMessageId: 'm2' });
+  await thread.steer('In blue.', 'm2');
+  await engine.units['turns-steer'].sendNext(TEST_PROJECT, 't', 'Then ship it.', { userMessageId: 'm3' });
   const { promise: tooLate, reject } = Promise.withResolvers<void>();
   const steer = vi.spyOn(driver, 'steerPrompt').mockReturnValueOnce(tooLate);
   end('made');
@@ -121,9 +122,8 @@ test('words that come as their turn ends open the next one before what is said a
   await vi.waitFor(() =>
     expect([...driver.prompts, ...driver.steers].map(({ text }) => text)).toEqual([
       'Build it.',
-      'Use clang.',
+      'Use clang.\n\nIn blue.\n\nThen ship it.',
       'And test it.',
-      'Then ship it.',
     ]),
   );
   await vi.waitFor(async () => {

@@ -60,8 +60,6 @@ interface Steer {
   driver: AgentDriver;
   settings: ThreadSettings;
   message: AgentMessage;
-  /** The same words as a turn of their own. */
-  sendAsTurn(): Promise<unknown>;
 }
 
 /** What a message may say and point at. */
@@ -141,7 +139,10 @@ export class ChatEngineTurnsSteer extends EngineUnit {
           isHeld = true;
         }
         if (isBusy && !isBehind && !isCall(message)) void this.#queue({ record, driver, settings, message });
-        else if (!isHeld) await this.#deliver({ record, driver, settings, message, sendAsTurn });
+        else if (!isHeld && !(await this.#deliver({ record, driver, settings, message }))) {
+          await sendAsTurn();
+          await this.#markHeard(record, message);
+        }
       } catch (error) {
         await this.#leaveUnread(thread, message);
         throw error;
@@ -253,7 +254,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
   }
 
   /** Some agents read words that came during a step with its result, and give them back until then. Never rejects. */
-  async #queue({ record, driver, settings, message }: Omit<Steer, 'sendAsTurn'>): Promise<void> {
+  async #queue({ record, driver, settings, message }: Steer): Promise<void> {
     const { host } = this;
     const { sessionId, projectId, threadId, projectPath } = record;
     if (!driver.queueWords) return;
@@ -298,13 +299,14 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     // The turn may end before it takes them.
     this.#joining.add(thread.id);
     const settle = this.#open(thread.id);
+    let isLate = false;
     try {
       for (const message of due) {
         try {
           refuseIfStopped(this.host, { threadId: thread.id, since: message.createdAt });
-          const sendAsTurn = () => this.#sendTogether(thread, [message]);
-          await this.#deliver({ record, driver, settings: thread.settings ?? {}, message, sendAsTurn });
-          this.#announce('steer.delivered', root, message);
+          // Then all that are left begin the next turn together. Told one after the other, each would cut off the one before.
+          isLate ||= !(await this.#deliver({ record, driver, settings: thread.settings ?? {}, message }));
+          if (!isLate) this.#announce('steer.delivered', root, message);
         } catch (error) {
           this.host.log.error('Held steer delivery failed:', error);
           await this.#leaveUnread(thread, message);
@@ -317,7 +319,9 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       this.#joining.delete(thread.id);
       await settle();
     }
-    await this.#beginNextTurn(thread.id);
+    const isNextUnderWay = isLate && runningTurn(this.host, root) !== undefined;
+    if (isNextUnderWay && !this.isInStep(root)) await this.#deliverHeld(root, 'mid-turn');
+    else await this.#beginNextTurn(thread.id);
   }
 
   /** What is said meanwhile waits until the answer is called, and the thread's work isn't done. */
@@ -516,7 +520,8 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     });
   }
 
-  async #deliver({ record, driver, settings, message, sendAsTurn }: Steer): Promise<void> {
+  /** False when the words came too late for the turn. */
+  async #deliver({ record, driver, settings, message }: Steer): Promise<boolean> {
     const { host } = this;
     const { sessionId, projectId, threadId, projectPath } = record;
     noteOutbound(host, sessionId, message);
@@ -533,13 +538,18 @@ export class ChatEngineTurnsSteer extends EngineUnit {
         });
       });
     });
-    if (!isTaken) await sendAsTurn();
-    // Otherwise it had to wait once more.
-    if (this.#sending.has(message.id))
-      await storeOnceThereIsRoom(host, sessionId, async () =>
-        host.threadManager.transcripts.setUnread({ projectId, id: threadId }, [message], null),
-      );
-    if (isTaken) await this.#joined(record, settings, message);
+    if (!isTaken) return false;
+    await this.#markHeard(record, message);
+    await this.#joined(record, settings, message);
+    return true;
+  }
+
+  /** Unless it had to wait once more. */
+  async #markHeard({ sessionId, projectId, threadId }: SessionRecord, message: AgentMessage): Promise<void> {
+    if (!this.#sending.has(message.id)) return;
+    await storeOnceThereIsRoom(this.host, sessionId, async () =>
+      this.host.threadManager.transcripts.setUnread({ projectId, id: threadId }, [message], null),
+    );
   }
 
   async #joined({ sessionId, projectId, threadId }: SessionRecord, settings: ThreadSettings, message: AgentMessage) {
