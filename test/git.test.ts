@@ -105,7 +105,7 @@ test('a folder becomes a repository, whose changes are staged, committed, pushed
   await page.getByRole('alert').getByRole('button', { name: 'Close' }).click();
   await look(app, 'git-changes');
   await lineOf(page, 'logo.png').click();
-  await page.getByText('This file is no text.').waitFor();
+  await page.getByText('This file is no plain text, so its changes can’t be shown.').waitFor();
   await press(page, 'Discard…');
   await answer(page, 'Cancel');
   expect(repo.status()).toContain(' M logo.png');
@@ -282,7 +282,7 @@ test('deleting a commit stops on conflicts, and the rebase is aborted or carried
 
   await deleteMistake();
   await press(page, 'Resolve');
-  await page.getByText('This file is no text that can be edited here. Current is what you rebase onto.').waitFor();
+  await page.getByText('This file is no plain text that can be edited here. Current is what you rebase onto.').waitFor();
   await look(app, 'git-binary-conflict');
   await press(page, 'Take incoming');
   await answer(page, 'Take incoming');

@@ -73,7 +73,7 @@ function insteadOfText({
   isRecoded,
 }: TurnFileDiff): string {
   if (path.endsWith('/')) return 'This folder is empty.';
-  if (binary) return 'This file is no text.';
+  if (binary) return 'This file is no plain text, so its changes can’t be shown.';
   if (contentUnavailable) return 'The text of this file is not kept.';
   if (truncated && !before && !after) return 'This file is too large to be shown.';
   if (isAsFound) return 'The turn changed this file, and changed it back.';

@@ -40,7 +40,7 @@ export function ConflictEditor(props: Props) {
       return `The ${deletedBy} side deleted this file, and the ${deletedBy === 'current' ? 'incoming' : 'current'} side changed it.`;
     if (submodules?.includes(path))
       return 'Each side names another commit of this submodule. Merge them inside it, then keep it as it is.';
-    if (answer?.value?.binary) return 'This file is no text that can be edited here.';
+    if (answer?.value?.binary) return 'This file is no plain text that can be edited here.';
     if (!answer?.value?.truncated)
       return 'This file holds no conflict markers: it was resolved elsewhere, or one side moved it.';
     return answer.value.content === ''

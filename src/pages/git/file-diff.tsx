@@ -82,7 +82,7 @@ function Differences({ diff, layout }: { diff: GitFileDiff; layout: DiffLayout }
 function insteadOfLines({ path, content, binary, truncated, before, after }: GitFileDiff): string {
   // Git looks into no other folder.
   if (path.endsWith('/')) return 'This folder is a repository of its own.';
-  if (binary) return 'This file is no text.';
+  if (binary) return 'This file is no plain text, so its changes can’t be shown.';
   if (/^old mode /m.test(content)) return 'Only the file’s permissions changed.';
   if (truncated) return 'This file is too large to be shown.';
   return !before && !after ? 'The file is empty.' : 'No line of this file changed.';
