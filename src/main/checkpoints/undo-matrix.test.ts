@@ -258,6 +258,12 @@ const CASES: Case[] = [
     lost: ['deleted sub/.git/: repository'],
   },
   {
+    name: 'beside a command in a sandbox, which shows an empty repository',
+    only: 'plain',
+    had: (p) => fs.mkdirSync(p.at('.git')),
+    did: (p) => p.remove('.git'),
+  },
+  {
     name: 'what is ignored from now on',
     only: 'git',
     had: (p) => p.write('notes.md'),

@@ -105,6 +105,8 @@ export async function walkProject(
         if (entry.name === '.git' || output.isMadeFile(path, entry.name)) continue;
         add(path);
       } else if (entry.isDirectory()) {
+        // The sandbox of Codex makes this one, too.
+        if (entry.name === '.git' && readFolder(root, `${path}/`)?.length === 0) continue;
         if (entry.name === '.git') leaveOut(`${path}/`, 'repository');
         else if (isOwnFolder.has(entry.name) || output.isCache(entry.name)) continue;
         else if (ignored?.has(`${path}/`)) leaveOut(`${path}/`, 'ignored');
