@@ -57,12 +57,13 @@ export async function withOtherPlaces(
   const linesBetween = async (one: Ends['goes'], other: Ends['goes']) =>
     (await linesOf(one)).difference(await linesOf(other));
   const found = new Set(paths);
+  const alike = Map.groupBy(ends, ([, { comes }]) => comes?.hash);
   // What goes along may hold the text of another in its turn.
   for (const path of found) {
     const { goes, comes } = ends.get(path) ?? {};
     if (!goes?.size) continue;
     const lines = ends.size > MOST_EDITED ? new Set<string>() : await linesBetween(goes, comes);
-    for (const [other, its] of ends) {
+    for (const [other, its] of lines.size > 0 ? ends : (alike.get(goes.hash) ?? [])) {
       if (found.has(other) || !its.comes) continue;
       const isRenamed = !comes && !its.goes;
       const isSame = its.comes.hash === goes.hash && (isRenamed || goes.size >= MIN_MOVED_CHARACTERS);

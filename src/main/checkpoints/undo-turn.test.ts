@@ -25,7 +25,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { TestRepository } from '../../../test/support/git-repository.ts';
-import type { ToolSource } from '../../lib/types/checkpoint.ts';
+import type { CheckpointChange, ToolSource } from '../../lib/types/checkpoint.ts';
 import { CHANGED_SINCE, GONE_SINCE, NOT_UNDONE, RENAMED_SINCE } from '../../lib/types/turn-undo.ts';
 import type { Database } from '../database/database.ts';
 import { testDatabase } from '../database/test-database.ts';
@@ -34,6 +34,7 @@ import { captureFiles } from '../git/file-capture.ts';
 import { CheckpointManager } from './checkpoint-manager.ts';
 import { CheckpointStore } from './checkpoint-store.ts';
 import { wouldComeBack } from './held-files.ts';
+import { withOtherPlaces } from './moved-lines.ts';
 import { fileChangeSource } from './write-targets.ts';
 
 const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
@@ -914,6 +915,18 @@ test('a large file that was moved comes back as a file of its own, and never wit
   const left = [{ path: 'raw.csv', reason: 'its content is not kept any more' }];
   expect(await undoOfMove('later.csv', true)).toEqual({ paths: [], left });
   expect(read('raw.csv')).toBeUndefined();
+});
+
+test('to undo a turn that has moved a large collection takes no minutes', async () => {
+  const numbers = Array.from({ length: 40_000 }, (_, index) => String(index));
+  const file = (path: string, hash: string) => ({ path, hash, size: 1000, binary: true });
+  const changes = numbers.flatMap((name): CheckpointChange[] => [
+    { path: `a/${name}`, kind: 'deleted', before: file(`a/${name}`, name) },
+    { path: `b/${name}`, kind: 'created', after: file(`b/${name}`, name) },
+  ]);
+  const moved = new Set(numbers.map((name) => `b/${name}`));
+  const found = await withOtherPlaces([changes], 'before', moved, () => Promise.resolve(undefined));
+  expect(found.size).toBe(changes.length);
 });
 
 test('a database goes back with its journal or not at all', async () => {
