@@ -29,6 +29,7 @@ export function alongInWords(paths: readonly string[], isUndo: boolean): string 
 /** What stays as it is: `since` names what it changed after. */
 export function leftInWords(left: readonly LeftFile[], since: string): string {
   const stay = (files: readonly LeftFile[]): string => (files.length === 1 ? 'stays as it is' : 'stay as they are');
+  const all = left.map(pathOf);
   const changed = left.filter(({ reason }) => reason.startsWith(CHANGED_SINCE));
   const refused = [
     ...Map.groupBy(
@@ -39,9 +40,11 @@ export function leftInWords(left: readonly LeftFile[], since: string): string {
   // Two reasons tell enough of where to look.
   const others = refused.slice(MOST_NAMED).flatMap(([, files]) => files);
   return [
-    changed.length > 0 && `${named(changed.map(pathOf))} changed after ${since} and ${stay(changed)}.`,
-    ...refused.slice(0, MOST_NAMED).map(([reason, files]) => `${named(files.map(pathOf))} ${stay(files)}: ${reason}.`),
-    others.length > 0 && `${named(others.map(pathOf))} ${stay(others)}, too.`,
+    changed.length > 0 && `${named(changed.map(pathOf), all)} changed after ${since} and ${stay(changed)}.`,
+    ...refused
+      .slice(0, MOST_NAMED)
+      .map(([reason, files]) => `${named(files.map(pathOf), all)} ${stay(files)}: ${reason}.`),
+    others.length > 0 && `${named(others.map(pathOf), all)} ${stay(others)}, too.`,
   ]
     .filter(Boolean)
     .join(' ');
@@ -82,9 +85,11 @@ export function warningsOf({
 
 const MOST_NAMED = 2;
 
-function named(paths: readonly string[]): string {
-  const names = paths.map(nameOf);
-  return listed(new Set(names).size < names.length ? paths : names, paths.length, 'files');
+/** A name that others of `all` have, too, tells too little. */
+function named(paths: readonly string[], all = paths): string {
+  const isAlone = (name: string) => all.filter((path) => nameOf(path) === name).length === 1;
+  const names = paths.slice(0, MOST_NAMED).map((path) => (isAlone(nameOf(path)) ? nameOf(path) : path));
+  return listed(names, paths.length, 'files');
 }
 
 function notKeptInWords(lost: readonly NotKept[]): string {

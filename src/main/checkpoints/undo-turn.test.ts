@@ -917,6 +917,29 @@ test('a large file that was moved comes back as a file of its own, and never wit
   expect(read('raw.csv')).toBeUndefined();
 });
 
+test('no undo or redo takes a moved large file from its place that was written on since', async () => {
+  const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
+  for (const side of ['before', 'after'] as const) {
+    write({ 'raw.csv': 'd'.repeat(17 * 1024 ** 2), 'clean.csv': undefined });
+    const { id } = await manager.beginTurn({ ...place, label: 'Do it', includeGitMetadata: false });
+    renameSync(at('raw.csv'), at('clean.csv'));
+    const options = { evidencedPaths: new Set(['raw.csv', 'clean.csv']) };
+    await manager.completeTurn({ ...place, turnId: id, status: 'completed', options });
+    if (side === 'after') await manager.undoTurn('p', 't', id, 'before');
+    const [path, other] = side === 'before' ? ['clean.csv', 'raw.csv'] : ['raw.csv', 'clean.csv'];
+    appendFileSync(at(path), 'mine');
+    const left = [
+      { path, reason: `it may be all that is left of ${other}` },
+      { path: other, reason: 'its content is not kept any more' },
+    ];
+    for (const request of [{}, { paths: [path], anyway: true }]) {
+      const done = await manager.undoTurn('p', 't', id, side, request);
+      expect(done).toEqual({ paths: [], left: expect.arrayContaining(left) });
+    }
+    expect(read(path)?.endsWith('mine')).toBe(true);
+  }
+});
+
 test('to undo a turn that has moved a large collection takes no minutes', async () => {
   const numbers = Array.from({ length: 40_000 }, (_, index) => String(index));
   const file = (path: string, hash: string) => ({ path, hash, size: 1000, binary: true });

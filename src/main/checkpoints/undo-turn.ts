@@ -217,6 +217,7 @@ async function lookAt(
     known = left.size;
     await leaveHindered(tracker, { parts, ready, left }, side);
     await leaveMovedLines(parts, side, ready, left, standing, read);
+    leaveLastOfLarge({ parts, ready, left }, side);
   }
   if (side === 'before' && !wanted) {
     for (const { before, contested = [] } of records) {
@@ -246,6 +247,23 @@ async function leaveHindered(
       ready.delete(path);
       left.set(path, { path, reason: reasonOf(error) });
     }
+  }
+}
+
+/** Nobody has a copy of a large file: what is left of one lies where the turn has moved it, whoever has written into it since. */
+function leaveLastOfLarge({ parts, ready, left }: Pick<Look, 'parts' | 'ready' | 'left'>, side: Side): void {
+  const now = side === 'before' ? 'after' : 'before';
+  const changes = parts.flatMap((part) => part.changes);
+  const lost = new Map(
+    changes.flatMap(({ path, [side]: file }) =>
+      file?.unkept === 'large' && left.has(path) ? [[file.hash, path]] : [],
+    ),
+  );
+  for (const { path, [now]: file, [side]: other } of lost.size > 0 ? changes : []) {
+    const place = other ? undefined : lost.get(file?.hash ?? '');
+    const known = left.get(path);
+    if (place === undefined || !(known ? canGoAnyway(known) : ready.delete(path))) continue;
+    left.set(path, { path, reason: `it may be all that is left of ${place}` });
   }
 }
 
