@@ -261,6 +261,20 @@ test('a provider that refuses its key is told from a sign-in that ended', () => 
   ]);
 });
 
+test('a turn that failed tells why, without the notes that the program makes for itself', () => {
+  const session = { id: 's', title: '', projectPathHash: '', messages: [], createdAt: 0, updatedAt: 0 };
+  const note = '[ede_diagnostic] result_type=assistant last_content_type=none stop_reason=end_turn';
+  const told = (...errors: string[]) =>
+    mapClaudeCodeRecord(
+      { type: 'result', subtype: 'error_during_execution', is_error: true, errors },
+      { session, sessionId: 's', projectPath: '', turn: new ClaudeTurn() },
+    )?.events?.map((event) => ('error' in event ? event.error : event.type));
+  expect([told(note, 'Out of memory'), told(note)]).toEqual([
+    ['Out of memory'],
+    ['Claude Code ended the turn with an error.'],
+  ]);
+});
+
 test('attachments travel in the form the program takes', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'claude-input-'));
   const path = join(folder, 'notes.txt');

@@ -643,12 +643,15 @@ function resultError(record: UnknownRecord): string | undefined {
   const failed = record['is_error'] === true || subtype.startsWith('error');
   if (!failed || (textField(record, 'terminal_reason') ?? '').startsWith('aborted')) return undefined;
   const errors = Array.isArray(record['errors'])
-    ? record['errors'].filter((each) => typeof each === 'string').join('\n')
+    ? record['errors'].filter((each) => typeof each === 'string' && !each.startsWith(FOR_ITS_MAKERS)).join('\n')
     : '';
   return (
     textField(record, 'result') ?? (errors || RESULT_FAILURES[subtype]) ?? 'Claude Code ended the turn with an error.'
   );
 }
+
+/** Stands before notes that tell a user nothing, as where the model gave no answer. */
+const FOR_ITS_MAKERS = '[ede_diagnostic]';
 
 const RESULT_FAILURES: Readonly<Record<string, string>> = {
   error_max_turns: 'Claude Code stopped: the turn reached its limit of steps.',
