@@ -282,7 +282,9 @@ test('deleting a commit stops on conflicts, and the rebase is aborted or carried
 
   await deleteMistake();
   await press(page, 'Resolve');
-  await page.getByText('This file is no plain text that can be edited here. Current is what you rebase onto.').waitFor();
+  await page
+    .getByText('This file is no plain text that can be edited here. Current is what you rebase onto.')
+    .waitFor();
   await look(app, 'git-binary-conflict');
   await press(page, 'Take incoming');
   await answer(page, 'Take incoming');
