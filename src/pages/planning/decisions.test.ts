@@ -90,7 +90,8 @@ test('an Assignment that has come to rest says what is done, what is stuck and w
   const told = (threadStatus: string, status: string, tasks: object[], place: object = {}) => {
     const content = { title: 'Autumn', summary: '', phases: [], tasks, workerScope: { mode: 'dedicated' } };
     // All was done once, and a task was taken up again.
-    const assignment = { status, content, auditCycle: { status: 'available' }, scopeBucketId: 'plan' };
+    const auditCycle = { status: status === 'stopped' ? status : 'available' };
+    const assignment = { status, content, auditCycle, scopeBucketId: 'plan' };
     const documents = { lifecycle: null, brainstorm: null, prd: null, spec: null, audit: null };
     const decision = decisionNow({
       thread: { status: threadStatus, assignmentRole: 'coordinator', ...place } as Thread,
@@ -106,6 +107,9 @@ test('an Assignment that has come to rest says what is done, what is stuck and w
   const givenUp = ['Search', 'Suggest', 'Export'].map((title) => ({ title, status: 'failed', failedRuns: 5 }));
   expect(told('interrupted', 'attention', givenUp)).toMatch(
     /^“Search”, “Suggest”, and “Export” were each tried 5 times/,
+  );
+  expect(told('interrupted', 'stopped', [done, { ...open[0], status: 'stopped' }])).toBe(
+    'The Assignment is stopped. 1 of 2 tasks done.',
   );
   // Nobody has been given a task yet.
   expect(told('failed', 'approved', open)).toContain('The Sr. Engineer stopped before the tasks were done. 0 of 4');

@@ -274,7 +274,14 @@ function assignmentDecision(input: Input): Decision | undefined {
     };
   }
   const goOn = { label: 'Resume', run: () => work.resumeAssignment(status) };
-  if (status === 'stopped') return { ...base, mark: 'todo', question: 'The Assignment is stopped.', answers: [goOn] };
+  if (status === 'stopped')
+    return {
+      ...base,
+      mark: 'todo',
+      question: 'The Assignment is stopped.',
+      note: whatIsDone(assignment, thread),
+      answers: [goOn],
+    };
   const stopped = stoppedIn(thread, planned);
   const givenUp = content.tasks.filter(isGivenUp);
   const workers = planned.crew === 'stopped' ? 'workers were stopped' : 'workers broke off';
@@ -294,20 +301,27 @@ function assignmentDecision(input: Input): Decision | undefined {
 const ON_ITS_BRANCH =
   'That work is on the plan’s own branch. The menu of that branch, beside the thread’s name, merges it into the project’s folder.';
 
-/** What is done and what is in the way of the rest. Tasks that were given up are named beside it. */
-function howFar({ content }: AssignmentPlan, { scopeBucketId = DEFAULT_SCOPE_BUCKET_ID }: Thread): string {
+function whatIsDone({ content }: AssignmentPlan, { scopeBucketId = DEFAULT_SCOPE_BUCKET_ID }: Thread): string {
   const { tasks } = content;
   const done = tasks.filter(({ status }) => status === 'completed').length;
   const leftOut = tasks.filter((task) => task.leftOut !== undefined).map(({ title }) => `“${title}”`);
+  return [
+    `${done} of ${count(tasks.length, 'task')} done.`,
+    ...(leftOut.length ? [`Left out: ${leftOut.join(', ')}.`] : []),
+    ...(done > 0 && scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID && hasWorkerTrees(content) ? [ON_ITS_BRANCH] : []),
+  ].join(' ');
+}
+
+/** What is done and what is in the way of the rest. Tasks that were given up are named beside it. */
+function howFar(assignment: AssignmentPlan, thread: Thread): string {
+  const { tasks } = assignment.content;
   const stuck = tasks.filter((task) => task.report && isStuck(task, undefined));
   const named = stuck.filter((task) => !isGivenUp(task)).map(({ title }) => `“${title}”`);
   const waiting = tasks.filter((task) => heldUpBy(task, tasks).length > 0);
   const before = new Set(waiting.flatMap((task) => heldUpBy(task, tasks)).map(({ title }) => `“${title}”`));
   const last = stuck.flatMap(({ report }) => report ?? []).toSorted((a, b) => b.reportedAt - a.reportedAt)[0];
   return [
-    `${done} of ${count(tasks.length, 'task')} done.`,
-    ...(leftOut.length ? [`Left out: ${leftOut.join(', ')}.`] : []),
-    ...(done > 0 && scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID && hasWorkerTrees(content) ? [ON_ITS_BRANCH] : []),
+    whatIsDone(assignment, thread),
     ...(named.length ? [`Stuck: ${named.join(', ')}.`] : []),
     ...(before.size ? [`${count(waiting.length, 'task')} cannot begin before ${[...before].join(', ')}.`] : []),
     ...(stuck.length ? ['The Sr. Engineer leaves a task out if you say so.'] : []),
