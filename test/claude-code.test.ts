@@ -252,13 +252,15 @@ test('runs its commands as turns', async () => {
 });
 
 test('tells that it was made to forget, and what it had heard before is deleted with its session', async () => {
-  const own = join(home.folder, 'home/.claude/projects');
+  const own = join(home.folder, 'home/.claude');
   const holds = (word: string) =>
     readdirSync(own, { recursive: true, encoding: 'utf8' }).some(
-      (name) => name.endsWith('.jsonl') && readFileSync(join(own, name), 'utf8').includes(word),
+      (name) => /\.jsonl?$/.test(name) && readFileSync(join(own, name), 'utf8').includes(word),
     );
-  model.script({ text: 'Noted' }, { text: 'Good evening' });
+  const task = { subject: 'Call Quillfeather', description: 'Today' };
+  model.script({ tool: 'TaskCreate', input: task }, { text: 'Noted' }, { text: 'Good evening' });
   await claude.ask(session, 'The customer is called Quillfeather');
+  // The next rest is that of the command.
   claude.events.length = 0;
   await claude.driver.runCommand(home.project, session, { name: 'clear' }, '', {});
   await claude.next('session.idle');
@@ -270,6 +272,27 @@ test('tells that it was made to forget, and what it had heard before is deleted 
   expect(holds('Quillfeather')).toBe(true);
   await claude.driver.deleteSession(home.project, session);
   expect(holds('Quillfeather')).toBe(false);
+});
+
+test('keeps its task list when something else is deleted, and none of what was planned there', async () => {
+  const plan = async (subject: string) => {
+    model.script({ tool: 'TaskCreate', input: { subject, description: 'Today' } }, { text: 'Noted' });
+    await claude.ask(session, `Note it: ${subject}`, { userMessageId: subject });
+  };
+  await plan('Call the bank');
+  await plan('Sell the boat');
+  const said = await claude.driver.loadMessages(home.project, session);
+  const kept = said.slice(0, 3);
+  // Its process ends a moment after the turn.
+  await expect.poll(() => claude.driver.trimSessionHistory(home.project, session, kept, said)).toBe(true);
+  model.script(
+    { tool: 'TaskUpdate', input: { taskId: '1', status: 'completed' } },
+    { tool: 'TaskList' },
+    { text: 'Done' },
+  );
+  await claude.ask(session, 'The bank is called');
+  expect(model.lastRequest.text).toContain('#1 [completed] Call the bank');
+  expect(model.lastRequest.text).not.toContain('Sell the boat');
 });
 
 test('asks for its commands also while it plans, and stops at a refusal', async () => {

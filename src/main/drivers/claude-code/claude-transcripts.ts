@@ -53,6 +53,10 @@ export class ClaudeTranscripts {
       new RegExp(`\\[Image: source: ([^\\]"]*/${former}/images/[^\\]"/]+)\\]`, 'g'),
     ))
       await cp(picture, picture.replace(former, id)).catch(() => undefined);
+    const tasks = this.#tasksOf(former);
+    for (const file of await readdir(tasks).catch(() => []))
+      if (text.includes(`"task":{"id":"${basename(file, '.json')}"`))
+        await cp(join(tasks, file), join(this.#tasksOf(id), file));
     await atomicWriteDurable(`${own}.jsonl`, `${text.replaceAll(former, id)}\n`);
   }
 
@@ -64,13 +68,14 @@ export class ClaudeTranscripts {
     return paths.find((_, index) => found[index]);
   }
 
-  /** With the pictures that it was sent, which the program has among its temporary files. */
+  /** With its task list, and the pictures that it was sent, which the program has among its temporary files. */
   async remove(id: string, temporary: string): Promise<void> {
     if (!SAFE_ID.test(id)) return;
     const folders = await this.#folders();
     const pictures = await Array.fromAsync(glob(`claude-*/*/${id}/images`, { cwd: temporary }));
     const own = [
       ...folders.flatMap((folder) => [join(folder, `${id}.jsonl`), join(folder, id)]),
+      this.#tasksOf(id),
       ...pictures.map((path) => join(temporary, path)),
     ];
     await Promise.all(own.map((path) => rm(path, { recursive: true, force: true }).catch(() => undefined)));
@@ -90,6 +95,10 @@ export class ClaudeTranscripts {
     const notes = join(this.configFolder, 'sessions');
     const own = (await readdir(notes).catch(() => [])).filter((name) => name.startsWith(`${pid}.`));
     await Promise.all(own.map((name) => rm(join(notes, name), { force: true }).catch(() => undefined)));
+  }
+
+  #tasksOf(id: string): string {
+    return join(this.configFolder, 'tasks', id);
   }
 
   async #folders(): Promise<string[]> {
