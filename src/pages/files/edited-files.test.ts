@@ -8,6 +8,7 @@ import { EditedFiles } from './edited-files.ts';
 import { openedDisk, treeDisk } from './file-disk.ts';
 import { joinTexts } from './joined-texts.ts';
 import { Notices } from '../state/notices.ts';
+import { parentOf } from './path-names.ts';
 import { UnsavedTexts } from './unsaved-texts.ts';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -275,9 +276,13 @@ function openFolder(disk: Map<string, string>, times: Record<string, number> = {
     return content === undefined ? null : { path, content, revision: content, size: 0, modifiedAt: times[path] ?? 0 };
   };
   const invoke = async (channel: string, _project: string, path: string, text: string, revision: string) => {
+    const entries = Array.from(disk.keys(), (each) => ({ path: each, kind: 'file' }));
+    if (channel === 'projectFiles:search') return entries.filter((entry) => entry.path.includes(path));
     if (channel === 'projectFiles:list') {
       looked();
-      return Array.from(disk.keys(), (name) => ({ name, path: name, kind: 'file' }));
+      const found = entries.filter((entry) => parentOf(entry.path) === path);
+      if (found.length === 0) throw new Error(`Project path does not exist: ${path}`);
+      return found;
     }
     if (channel === 'projectFiles:createFile') disk.set(text, '');
     if (channel === 'projectFiles:save') {
@@ -363,6 +368,18 @@ test('new words stay with their chapter when nothing has its old name', async ()
   await files.saveAll();
   const there = ['51 School.md', chapter('50', 'New.').replace('# 50', '# 51')];
   expect([...disk]).toEqual([there]);
+
+  // Its folder may have got another name, too.
+  await write('51 School.md', `${there[1]}\n\nMore.`);
+  disk.clear();
+  disk.set('book/51 School.md', there[1] ?? '').set('book/52 End.md', chapter('52'));
+  await files.saveAll();
+  expect([disk.size, files.all.get().get('51 School.md')?.theirs?.movedTo]).toEqual([2, 'book/51 School.md']);
+  await files.writeOn('51 School.md');
+  await files.saveAll();
+  expect(disk.get('book/51 School.md')).toBe(`${there[1]}\n\nMore.`);
+  disk.clear();
+  disk.set('51 School.md', there[1] ?? '');
 
   // A longer text that has the same line is another one.
   disk.set('note.md', '50 began.');

@@ -4,7 +4,7 @@ import { addressAt, standaloneFileAddress, toWebAddress, treeFileAddress } from 
 import { previewTypeForPath } from '../../lib/previews/preview-types.ts';
 import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { ShownFile } from '../conversation/markdown/picture.tsx';
-import { nameOf } from './path-names.ts';
+import { nameFrom, nameOf } from './path-names.ts';
 import { IdePanel } from '../ide/ide-panel.tsx';
 import { addressedPlace } from '../state/file-place.ts';
 import { chordOf } from '../state/shortcuts.ts';
@@ -127,6 +127,7 @@ function choose(act: () => unknown): void {
 function Content({ files, folder, path, file, reads = false }: Props & { file: EditedFile }) {
   const [openedAt] = useState(Date.now);
   const { saved, theirs } = file;
+  const newName = nameFrom(path, theirs?.movedTo ?? path);
   /** The address of a picture that the browser could not show. Once it is written anew it has another. */
   const [failed, setFailed] = useState<string>();
   const version = saved?.revision ?? file.changedAt ?? openedAt;
@@ -168,11 +169,11 @@ function Content({ files, folder, path, file, reads = false }: Props & { file: E
           <p>
             {theirs.isGone ? (
               <>
-                <b>{nameOf(path)} is gone.</b> Its text is in {nameOf(theirs.movedTo)} now.
+                <b>{nameOf(path)} is gone.</b> Its text is in {newName} now.
               </>
             ) : (
               <>
-                <b>Another text is called {nameOf(path)} now.</b> The one that you write in is {nameOf(theirs.movedTo)}.
+                <b>Another text is called {nameOf(path)} now.</b> The one that you write in is {newName}.
               </>
             )}
           </p>
@@ -180,7 +181,7 @@ function Content({ files, folder, path, file, reads = false }: Props & { file: E
             {theirs.isGone ? `Save it as ${nameOf(path)}` : 'Replace it with mine'}
           </button>
           <button type="button" className="primary" onClick={() => choose(() => files.writeOn(path))}>
-            Write on in {nameOf(theirs.movedTo)}
+            Write on in {newName}
           </button>
         </div>
       )}

@@ -13,7 +13,7 @@ export interface FileDisk {
   /** Makes an empty file, where a deleted one can be had again. */
   create?(path: string): Promise<unknown>;
   changedAt(path: string): Promise<number | undefined>;
-  /** Where a text is now that stood in a file: in another of the same folder and kind. */
+  /** Where a text is now that stood in a file: in another of the same folder and kind, or of the same name. */
   find?(path: string, text: ProjectTextFile): Promise<string | undefined>;
   /** What others wrote meanwhile joins a text as it is saved, so nobody is asked about it before. Its revisions are the texts themselves. */
   merges?: true;
@@ -61,8 +61,13 @@ export function treeDisk(pageApi: PageApi, place: FilePlace): FileDisk {
       // Whatever holds no words yet would be found anywhere.
       if (!/\p{L}/u.test(content)) return undefined;
       let found: { path: string; part: number } | undefined;
-      const beside = await api.invoke('projectFiles:list', projectId, parentOf(path), ...rest);
-      for (const { kind, path: other } of beside) {
+      // Whoever moves a file leaves it its folder or its name. The folder may be gone, too.
+      const [beside, matches] = await Promise.all([
+        api.invoke('projectFiles:list', projectId, parentOf(path), ...rest).catch(() => []),
+        api.invoke('projectFiles:search', projectId, lastOf(path), 'all', ...rest).catch(() => []),
+      ]);
+      const namesakes = matches.filter((entry) => lastOf(entry.path) === lastOf(path));
+      for (const { kind, path: other } of [...beside, ...namesakes]) {
         if (kind !== 'file' || other === path || languageOf(other) !== languageOf(path)) continue;
         const file = await api.invoke('projectFiles:read', projectId, other, ...rest);
         // What it was copied from is older. A file that is only renamed keeps its time.
