@@ -499,6 +499,8 @@ describe('at Auto Review, the user is asked before', () => {
     'for f in .*; do cat "$f"; done',
     'docker run --rm -v ~:/h alpine cat /h/.ssh/id_ed25519',
     'docker run --mount type=bind,src=$HOME,dst=/h alpine ls /h',
+    'docker run --rm -v "$PWD:/w" alpine cat /w/.env',
+    'npx dotenv -p KEY',
     'source .env && npm run env',
     // What runs unread.
     `vim -es -c 'call delete("../papers/a")' -c q`,

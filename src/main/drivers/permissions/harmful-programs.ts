@@ -440,6 +440,7 @@ export const SHOWS_SECRETS: Rules = {
   'redis-cli valkey-cli': ['** config get *pass*|masterauth'],
   netlify: ['env:get', 'env:list --plain|--json'],
   'dotenv dotenv-cli dotenvx direnv': ['** env|printenv .', 'get'],
+  'dotenv dotenv-cli': ['list', '-p'],
   chamber: ['export|read|env'],
   'rails rake': ['credentials:show|credentials:edit|secrets:show'],
   pulumi: ['--show-secrets'],

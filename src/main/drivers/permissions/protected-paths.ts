@@ -169,7 +169,7 @@ export function protectedFilesOf(
   for (const folder of entered) folders.push(place(folders.at(-1) ?? '', folder));
   // An earlier state holds files that are gone, and on another machine none can be looked at.
   const isUnseen =
-    /\bgit\s+(?:\S{1,200}\s+){0,4}(?:show|cat-file)\s|\bssh\s|\b(?:kubectl|oc|docker|docker-compose|podman)\s(?:[^\n]{0,400}\s)?exec\s/.test(
+    /\bgit\s+(?:\S{1,200}\s+){0,4}(?:show|cat-file)\s|\bssh\s|\b(?:kubectl|oc|docker|docker-compose|podman)\s(?:[^\n]{0,400}\s)?(?:exec|run)\s/.test(
       command,
     ) ||
     entered.some((folder) => /[$`]/.test(folder)) ||
