@@ -233,6 +233,7 @@ test('a side of a submodule is that side’s commit, not the one that is checked
 test('a file that was staged with its markers says so, and taken back it is conflicted again', async () => {
   using place = repositories();
   const { repo } = place;
+  repo.git('config', 'color.ui', 'always');
   diverge(repo, { 'a b': ['1\n', '2\n', '3\n'], settled: ['1\n', '2\n', '3\n'], other: ['1\n', '1\n', '3\n'] });
   await git.merge(repo.path, 'side');
   repo.write({ settled: '23\n' });

@@ -78,7 +78,7 @@ async function markUnsettled(git: GitClient, changes: GitFileChange[]): Promise<
   const settled = await settledStages(git);
   const paths = staged.flatMap(({ path }) => (settled.has(path) ? [path] : [])).slice(0, MOST_LOOKED_INTO);
   if (paths.length === 0) return changes;
-  const search = ['grep', '--cached', '-I', '--name-only', '--full-name', '-z', '-E', '-e', '^(<{7}|>{7})( |$)', '--'];
+  const search = ['grep', '--no-color', '--cached', '-lIz', '--full-name', '-E', '-e', '^(<{7}|>{7})( |$)', '--'];
   // Git fails where it finds nothing.
   const found = (await git.read(...search, ...paths.map(literalPath)).catch(() => '')).split('\0').filter(Boolean);
   if (found.length === 0) return changes;
