@@ -10,7 +10,7 @@ import type { GitRun, GitRunOptions, RepositoryGuard } from '../git-runner.ts';
 const STALE_INDEX_LOCK_AGE_MS = 2 * 60 * 60_000;
 const INDEX_LOCK_RETRY_DELAYS_MS = [100, 300, 800];
 /** A hook may run the project's tests. */
-const ASKED_TIMEOUT_MS = 30 * 60_000;
+export const ASKED_TIMEOUT_MS = 30 * 60_000;
 
 /** Shared by the clients of one operation. */
 interface KnownRepository {

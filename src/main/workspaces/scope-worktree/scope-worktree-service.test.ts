@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { parseWorktreePorcelain } from '../../git/engine/worktree-porcelain.ts';
 import { GIT_TEST_TIMEOUT, recorder, worktreeFixture } from './worktree-fixture.ts';
 
@@ -133,6 +133,22 @@ test('a creation that fails leaves neither a folder nor a branch, and touches no
   const plain = { ...input, title: 'Plain', baseBranch: 'plain' };
   expect(await service.createManagedWorktree(newScope(), plain)).toMatchObject({ directoryName: 'plain-2' });
   expect(git(repo, 'branch', '--list', 'tdl/plain')).toContain('tdl/plain');
+});
+
+test('a hook may install for minutes what a new worktree needs', async () => {
+  await using fixture = await worktreeFixture();
+  const { folder, repo, create } = fixture;
+  const begun = join(folder, 'begun');
+  const go = join(folder, 'go');
+  const hook = `#!/bin/sh\ntouch "${begun}"\nuntil test -e "${go}"; do sleep 0.05; done\ntouch installed\n`;
+  writeFileSync(join(repo, '.git/hooks/post-checkout'), hook, { mode: 0o755 });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  const creation = create('Work');
+  await vi.waitFor(() => expect(existsSync(begun)).toBe(true), 30_000);
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  writeFileSync(go, '');
+  expect(existsSync(join((await creation).path, 'installed'))).toBe(true);
 });
 
 test('what the `.git` of an unpacked archive names runs for a new worktree only after a yes', async () => {

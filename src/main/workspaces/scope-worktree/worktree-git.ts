@@ -1,10 +1,11 @@
 import { resolve } from 'node:path';
 import type { WorktreeRegistration } from '../../../lib/types/scope.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
+import { ASKED_TIMEOUT_MS } from '../../git/engine/git-client.ts';
 import { parseWorktreePorcelain } from '../../git/engine/worktree-porcelain.ts';
 import { type GitRunOptions, hasSucceeded, runGitProgram } from '../../git/git-runner.ts';
 
-/** Creating, moving, removing, merging and fetching. */
+/** Moving, removing and fetching. */
 export const LONG_GIT_TIMEOUT_MS = 120_000;
 const GIT_TIMEOUT_MS = 60_000;
 const COMMIT = /^[0-9a-f]{7,64}$/i;
@@ -19,7 +20,8 @@ export interface GitOptions {
 
 /** Does what the user asked for, with the repository's hooks and filters. Fails when git does, in words for the user. */
 export function runGitChecked(args: readonly string[], options: GitOptions): Promise<string> {
-  return run(args, options, { asked: options.runsPrograms ?? true, isAllowed: options.runsPrograms === true });
+  const consent = { asked: options.runsPrograms ?? true, isAllowed: options.runsPrograms === true };
+  return run(args, { timeoutMs: ASKED_TIMEOUT_MS, ...options }, consent);
 }
 
 /**

@@ -9,14 +9,7 @@ import { ScopeRootResolver } from '../scope-root-resolver.ts';
 import { GitClient } from '../../git/engine/git-client.ts';
 import { assertIgnoredStays } from '../../git/engine/unversioned-files.ts';
 import { temporaryPathBeside } from '../../base/temporary-paths.ts';
-import {
-  listWorktrees,
-  LONG_GIT_TIMEOUT_MS,
-  readCommit,
-  readCurrentCheckout,
-  refOf,
-  runGitChecked,
-} from './worktree-git.ts';
+import { listWorktrees, readCommit, readCurrentCheckout, refOf, runGitChecked } from './worktree-git.ts';
 import { requireLocalProject, requireManaged } from './worktree-host.ts';
 import type { WorktreeHost } from './worktree-host.ts';
 import { dropRegistration } from './worktree-removal.ts';
@@ -64,11 +57,7 @@ export class ScopeWorktreeHealthInspector {
       });
     else if (category === 'branch-mismatch') {
       await assertIgnoredStays(new GitClient(path), 'switch', branch);
-      await runGitChecked(['switch', '--no-guess', branch], {
-        cwd: path,
-        timeoutMs: LONG_GIT_TIMEOUT_MS,
-        runsPrograms,
-      });
+      await runGitChecked(['switch', '--no-guess', branch], { cwd: path, runsPrograms });
     } else if (category === 'path-mismatch' && actualPath !== undefined) await moveBack(repoPath, actualPath, path);
     else await relink(repoPath, path, branch, runsPrograms);
     await propagateEnvironment(this.#host.projects, target.projectId, path, descriptor.environmentMode);
@@ -104,7 +93,7 @@ export async function restoreCheckout(
   }
   await dropRegistration(repoPath, expectedPath);
   await mkdir(dirname(expectedPath), { recursive: true, mode: 0o700 });
-  const options = { cwd: repoPath, timeoutMs: LONG_GIT_TIMEOUT_MS, runsPrograms };
+  const options = { cwd: repoPath, runsPrograms };
   // It gets its place when it is complete: a checkout that lacks files would look like one whose files were deleted.
   await inTemporaryPlace(repoPath, expectedPath, async (place) => {
     await runGitChecked(['worktree', 'add', place, branch], options);
@@ -125,7 +114,7 @@ async function inTemporaryPlace(repoPath: string, path: string, work: (place: st
 }
 
 async function moveBack(repoPath: string, actualPath: string, expectedPath: string): Promise<void> {
-  const options = { cwd: repoPath, timeoutMs: LONG_GIT_TIMEOUT_MS };
+  const options = { cwd: repoPath };
   // Moved without git: only the registration is behind.
   if (!(await pathIsAccessible(actualPath))) {
     await runGitChecked(['worktree', 'repair', expectedPath], options);
@@ -148,7 +137,7 @@ async function moveBack(repoPath: string, actualPath: string, expectedPath: stri
  * that not one of its files is touched; what was changed in them shows as changed again.
  */
 async function relink(repoPath: string, path: string, branch: string, runsPrograms: boolean): Promise<void> {
-  const options = { cwd: repoPath, timeoutMs: LONG_GIT_TIMEOUT_MS, runsPrograms };
+  const options = { cwd: repoPath, runsPrograms };
   const link = join(path, '.git');
   if ((await lstat(link).catch(() => undefined))?.isDirectory())
     throw new Error(`${path} holds a repository of its own, so it cannot be linked to the project's`);

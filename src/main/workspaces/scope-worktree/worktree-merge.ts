@@ -18,7 +18,7 @@ import { checkoutClient } from '../../git/engine/git-service-core.ts';
 import { readStatus } from '../../git/engine/git-status.ts';
 import { assertIgnoredStays } from '../../git/engine/unversioned-files.ts';
 import { withNote } from './interrupted-work.ts';
-import { LONG_GIT_TIMEOUT_MS, readCommit, refOf, runGit, runGitChecked } from './worktree-git.ts';
+import { readCommit, refOf, runGit, runGitChecked } from './worktree-git.ts';
 import type { GitOptions } from './worktree-git.ts';
 import { localProjectPath, requireManaged } from './worktree-host.ts';
 import type { WorktreeHost } from './worktree-host.ts';
@@ -273,12 +273,7 @@ export async function finishMerge(folder: string, runsPrograms: boolean): Promis
   const conflicted = changes.flatMap(({ path, status, hasMarkers }) =>
     status === 'conflicted' || hasMarkers ? [path] : [],
   );
-  if (conflicted.length === 0)
-    await runGitChecked(['commit', '--no-edit', '--quiet'], {
-      cwd: folder,
-      timeoutMs: LONG_GIT_TIMEOUT_MS,
-      runsPrograms,
-    });
+  if (conflicted.length === 0) await runGitChecked(['commit', '--no-edit', '--quiet'], { cwd: folder, runsPrograms });
   return conflicted;
 }
 

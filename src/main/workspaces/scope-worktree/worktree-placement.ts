@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 import type { EnvironmentMode, ScopeTarget, SetupCommandSpec, WorktreeScopeRoot } from '../../../lib/types/scope.ts';
 import type { WorktreeProgress } from '../../../lib/types/scope-worktree.ts';
 import { getScopeRootPath } from '../../base/config-root.ts';
-import { LONG_GIT_TIMEOUT_MS, runGitChecked } from './worktree-git.ts';
+import { runGitChecked } from './worktree-git.ts';
 import type { WorktreeHost } from './worktree-host.ts';
 import { propagateEnvironment, runEnvironmentAndSetup } from './worktree-setup.ts';
 
@@ -30,7 +30,7 @@ export async function placeWorktree(
   const path = getScopeRootPath(projectId, facts.directoryName);
   progress?.({ stage: 'creating-worktree', detail: facts.branch });
   await mkdir(dirname(path), { recursive: true, mode: 0o700 });
-  await runGitChecked(command(path), { cwd: projectPath, timeoutMs: LONG_GIT_TIMEOUT_MS, runsPrograms });
+  await runGitChecked(command(path), { cwd: projectPath, runsPrograms });
 
   const descriptor: WorktreeScopeRoot = {
     kind: 'worktree',
