@@ -391,6 +391,15 @@ test('failures are told apart, with the time they end', () => {
   expect(claudeSessionLimitResetAt('resets 3:05 pm', at(14))).toBe(at(15, 5));
   expect(claudeSessionLimitResetAt('resets 3:05pm', at(16))).toBe(at(39, 5));
   expect(claudeSessionLimitResetAt('resets 13:05 pm', at(1))).toBeUndefined();
+  // Due already, but perhaps not on every server.
+  expect(claudeSessionLimitResetAt('resets 3pm', at(15, 2))).toBe(at(15, 3));
+  const weekly = "You've hit your weekly limit · resets May 8, 10am (Europe/Berlin)";
+  expect([at(9), at(10 + 72, 1)].map((now) => claudeSessionLimitResetAt(weekly, now))).toEqual([
+    at(10 + 72),
+    undefined,
+  ]);
+  const newYear = new Date(2027, 0, 2, 1, 26).getTime();
+  expect(claudeSessionLimitResetAt('resets Jan 2, 1:26am', newYear - 86_400_000 * 3)).toBe(newYear);
   expect(claudeSessionLimitIssue("You've hit your 5-hour limit · resets 1pm (UTC)")).toMatchObject({
     kind: 'quota',
     retryAt: expect.any(Number),

@@ -2,24 +2,27 @@ import { classifyProviderIssue, harnessFailureIssue } from '../../../lib/provide
 import type { AgentProviderIssueKind, ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { RateLimitWindow } from '../../../lib/types/providers/account-usage.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
+import { monthOf, nextTimeOfDay, timeOf } from '../stated-times.ts';
 import { CLAUDE_HARNESS_ID } from './claude-messages.ts';
 
 /** Versions name the limit in many ways: "your session limit", "your 5-hour limit". One on spending does not reset by itself. */
 const SESSION_LIMIT = /you(?:['’]ve| have) hit your (?:(?!spend\b)[\w-]+ ){0,3}limit\b|session limit reached/i;
-/** A full hour comes without its minutes. */
-const RESET_TIME = /\bresets\s+(\d{1,2})(?::(\d{2}))?\s*(am|pm)\b/i;
+/** A full hour comes without its minutes. The day stands before it unless that is within 24 hours. */
+const RESET_TIME = /\bresets\s+(?:([a-z]{3,})\s+(\d{1,2}),\s+)?(\d{1,2})(?::(\d{2}))?\s*([ap])m\b/i;
+/** No limit lasts longer: a day that has just passed is none of the next year. */
+const LONGEST_LIMIT_MS = 40 * 86_400_000;
 
-/** The next time of day that a notice such as "resets 3:05 pm" names. */
+/** The time that a notice such as "resets 3:05 pm" or "resets Jan 5, 10am" names. */
 export function claudeSessionLimitResetAt(message: string, now: number): number | undefined {
-  const match = RESET_TIME.exec(message);
-  const hour = Number(match?.[1]);
-  const minute = Number(match?.[2] ?? 0);
-  if (!match || hour < 1 || hour > 12 || minute > 59) return undefined;
-  const reset = new Date(now);
-  reset.setHours((hour % 12) + (match[3]?.toLowerCase() === 'pm' ? 12 : 0), minute, 0, 0);
-  // By the calendar, since a day may have 23 or 25 hours.
-  if (reset.getTime() <= now) reset.setDate(reset.getDate() + 1);
-  return reset.getTime();
+  const [, monthWord, day, hour, minute = '0', half] = RESET_TIME.exec(message) ?? [];
+  const time = timeOf([hour, minute, half]);
+  if (!time) return undefined;
+  if (monthWord === undefined) return nextTimeOfDay(time, now);
+  const month = monthOf(monthWord);
+  const year = new Date(now).getFullYear();
+  return [year, year + 1]
+    .map((each) => new Date(each, month, Number(day), time.hour, time.minute).getTime())
+    .find((reset) => month !== -1 && reset > now && reset < now + LONGEST_LIMIT_MS);
 }
 
 export function claudeSessionLimitIssue(

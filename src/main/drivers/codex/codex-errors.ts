@@ -9,12 +9,10 @@ import {
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
+import { monthOf, nextTimeOfDay, timeOf } from '../stated-times.ts';
 
 export const CODEX_HARNESS_ID = 'codex';
 
-/** A limit that is due by the clock may not be lifted on every server yet. */
-const PROPAGATION_WINDOW_MS = 10 * 60_000;
-const PROPAGATION_COOLDOWN_MS = 60_000;
 const CONNECTION_FAILURES = [
   'httpConnectionFailed',
   'responseStreamConnectionFailed',
@@ -45,20 +43,6 @@ const RETRY_MESSAGES: Partial<Record<AgentProviderIssueKind, string>> = {
   quota: 'Codex is waiting before retrying the provider request.',
 };
 
-const MONTHS = [
-  'january',
-  'february',
-  'march',
-  'april',
-  'may',
-  'june',
-  'july',
-  'august',
-  'september',
-  'october',
-  'november',
-  'december',
-];
 const TIME = String.raw`(\d{1,2})[:.](\d{2})\s*([ap])\.?m\b`;
 const TIME_OF_DAY = new RegExp(String.raw`\btry again at\s+${TIME}`, 'i');
 const DATE_AND_TIME = new RegExp(
@@ -131,7 +115,7 @@ export function codexUsageLimitResetAt(message: string, now = Date.now()): numbe
   }
   const [, monthWord = '', dayText, yearText, ...timeTexts] = DATE_AND_TIME.exec(message) ?? [];
   const time = timeOf(timeTexts);
-  const month = monthWord === '' ? -1 : MONTHS.findIndex((name) => name.startsWith(monthWord.toLowerCase()));
+  const month = monthOf(monthWord);
   const [day, year] = [Number(dayText), Number(yearText)];
   if (!time || month === -1 || day < 1 || day > 31 || year < 2000 || year > 2100) return undefined;
   const reset = new Date(year, month, day, time.hour, time.minute).getTime();
@@ -157,22 +141,4 @@ function envelopeMessage(text: string): string {
   if (!text.trimStart().startsWith('{')) return text;
   const value = parseRecord(text) ?? {};
   return textOf(recordOf(value, 'error') ?? value, 'message') || text;
-}
-
-function timeOf([hourText, minuteText, half]: readonly (string | undefined)[]):
-  | { hour: number; minute: number }
-  | undefined {
-  const [hour, minute] = [Number(hourText), Number(minuteText)];
-  if (!(hour >= 1 && hour <= 12 && minute <= 59)) return undefined;
-  return { hour: (hour % 12) + (half?.toLowerCase() === 'p' ? 12 : 0), minute };
-}
-
-function nextTimeOfDay({ hour, minute }: { hour: number; minute: number }, now: number): number {
-  const reset = new Date(now);
-  reset.setHours(hour, minute, 0, 0);
-  if (reset.getTime() > now) return reset.getTime();
-  if (now - reset.getTime() <= PROPAGATION_WINDOW_MS) return now + PROPAGATION_COOLDOWN_MS;
-  // By the calendar, since a day may have 23 or 25 hours.
-  reset.setDate(reset.getDate() + 1);
-  return reset.getTime();
 }

@@ -1,0 +1,46 @@
+/** Times as the notices of agents state them, by the clock of this machine. */
+
+/** A limit that is due by the clock may not be lifted on every server yet. */
+const PROPAGATION_WINDOW_MS = 10 * 60_000;
+const PROPAGATION_COOLDOWN_MS = 60_000;
+
+const MONTHS = [
+  'january',
+  'february',
+  'march',
+  'april',
+  'may',
+  'june',
+  'july',
+  'august',
+  'september',
+  'october',
+  'november',
+  'december',
+];
+
+interface TimeOfDay {
+  hour: number;
+  minute: number;
+}
+
+/** By the beginning of its name; -1 for any other word. */
+export const monthOf = (word: string): number =>
+  word === '' ? -1 : MONTHS.findIndex((name) => name.startsWith(word.toLowerCase()));
+
+/** Of an hour up to 12, its minutes, and an "a" or a "p". */
+export function timeOf([hourText, minuteText, half]: readonly (string | undefined)[]): TimeOfDay | undefined {
+  const [hour, minute] = [Number(hourText), Number(minuteText)];
+  if (!(hour >= 1 && hour <= 12 && minute <= 59)) return undefined;
+  return { hour: (hour % 12) + (half?.toLowerCase() === 'p' ? 12 : 0), minute };
+}
+
+export function nextTimeOfDay({ hour, minute }: TimeOfDay, now: number): number {
+  const reset = new Date(now);
+  reset.setHours(hour, minute, 0, 0);
+  if (reset.getTime() > now) return reset.getTime();
+  if (now - reset.getTime() <= PROPAGATION_WINDOW_MS) return now + PROPAGATION_COOLDOWN_MS;
+  // By the calendar, since a day may have 23 or 25 hours.
+  reset.setDate(reset.getDate() + 1);
+  return reset.getTime();
+}
