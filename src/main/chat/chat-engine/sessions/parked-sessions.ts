@@ -3,7 +3,7 @@ import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { whereItLeads } from '../threads/thread-paths.ts';
+import { foldersLeft } from '../threads/thread-paths.ts';
 
 /** Whoever answered in the thread may have kept a session for it. */
 const SPEAKERS = `SELECT DISTINCT harness_id AS harnessId, account_id AS accountId FROM agent_messages
@@ -22,19 +22,13 @@ type Speaker = { harnessId: string; accountId: string | null };
  */
 export async function deleteParkedSessions(
   host: ChatEngine,
-  {
-    id: threadId,
-    sessionId: current,
-    sessionHarnessId,
-    sessionAccountId,
-    settings,
-  }: Pick<Thread, 'id'> & Partial<Thread>,
+  thread: Pick<Thread, 'id'> & Partial<Thread>,
   projectPath: string,
   conversation?: Deletion,
 ): Promise<void> {
+  const { id: threadId, sessionId: current, sessionHarnessId, sessionAccountId } = thread;
   const accounts = host.units['providers-accounts'];
-  const former = await Promise.all((settings?.formerDirectories ?? []).map(({ path }) => whereItLeads(path)));
-  const left = new Set(former).difference(new Set([projectPath]));
+  const left = await foldersLeft(thread, projectPath);
   // The newest session that an agent has of a thread is found among those of all threads. Of the agent at work it is known, and is
   // the only one here unless the thread has been elsewhere meanwhile.
   const atWork =
@@ -43,8 +37,8 @@ export async function deleteParkedSessions(
       : undefined;
   const forgetIn = async (driver: AgentDriver, folder: string, before?: string): Promise<void> => {
     const parked = await driver.findThreadSession?.(folder, threadId);
-    if (!parked || parked.sessionId === current || parked.sessionId === before) return;
-    if (conversation && endedBefore(parked.lastMessageId, conversation)) return;
+    if (!parked || parked.sessionId === before) return;
+    if (conversation && (parked.sessionId === current || endedBefore(parked.lastMessageId, conversation))) return;
     await driver.deleteSession?.(folder, parked.sessionId);
     if (left.size > 0) await forgetIn(driver, folder, parked.sessionId);
   };

@@ -22,7 +22,7 @@ import { deleteParkedSessions, isUntouched } from '../sessions/parked-sessions.t
 import { retireSessionState } from '../sessions/session-end.ts';
 import { sessionRuntime } from '../sessions/session-registry.ts';
 import { dismissSessionError } from '../sessions/session-status.ts';
-import { resolveThreadPath } from './thread-paths.ts';
+import { foldersLeft, resolveThreadPath } from './thread-paths.ts';
 import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
 import { isAutomaticRetryWaitActive } from '../waits/provider-waits.ts';
 
@@ -271,12 +271,15 @@ export class ChatEngineThreadsDelete extends EngineUnit {
   async #runtimeOf(thread: Thread, sessionId: string): Promise<SessionRuntime> {
     const { harnessId, accountId } = sessionRuntime(this.host, thread, sessionId);
     await this.host.sharedDriver(harnessId);
-    return {
-      driver: driverForRuntime(this.host, harnessId, accountId),
-      projectPath:
-        this.host.sessionRegistry.get(sessionId)?.projectPath ||
-        (await resolveThreadPath(this.host, thread.projectId, thread.id).catch(() => undefined)),
-    };
+    const driver = driverForRuntime(this.host, harnessId, accountId);
+    const known = this.host.sessionRegistry.get(sessionId)?.projectPath;
+    const projectPath =
+      known || (await resolveThreadPath(this.host, thread.projectId, thread.id).catch(() => undefined));
+    if (known || !projectPath || !driver?.holdsSession) return { driver, projectPath };
+    // The thread may have been moved, and not have gone on since.
+    for (const folder of await foldersLeft(thread, projectPath))
+      if (await driver.holdsSession(folder, sessionId).catch(() => false)) return { driver, projectPath: folder };
+    return { driver, projectPath };
   }
 
   /** Nothing can go on in it. The next prompt replays the conversation to a new one. */

@@ -444,18 +444,26 @@ test('an agent that the thread may come back to keeps nothing of what is deleted
   expect(deleted).toContain('kept-by-claude-code');
 });
 
-test.each(['message', 'thread'])('a deleted %s is forgotten in a folder that was left, too', async (what) => {
+test.each([
+  ['message', 'gone on since'],
+  ['message', 'not gone on yet'],
+  ['thread', 'gone on since'],
+  ['thread', 'not gone on yet'],
+])('a deleted %s is forgotten in a folder that was left, too, by a thread that has %s', async (what, since) => {
   const kept = new Map<string, ParkedSession & { folder: string }>();
   const driver = Object.assign(new ScriptedDriver(), {
     holdsSession: async (folder: string, sessionId: string) => kept.get(sessionId)?.folder === folder,
     findThreadSession: async (folder: string) => [...kept.values()].findLast((each) => each.folder === folder) ?? null,
-    deleteSession: async (_folder: string, sessionId: string) => void kept.delete(sessionId),
+    deleteSession: async (folder: string, sessionId: string) => {
+      if (kept.get(sessionId)?.folder === folder) kept.delete(sessionId);
+    },
   });
   await using running = await testEngine([driver]);
   const { engine } = running;
   await running.createThread('thread');
   const ids = [TEST_PROJECT, 'thread'] as const;
-  for (const [userMessageId, folder] of Object.entries({ first: '/here', second: '/there', third: '/here' })) {
+  const third = since === 'gone on since' && { third: '/here' };
+  for (const [userMessageId, folder] of Object.entries({ first: '/here', second: '/there', ...third })) {
     await engine.threadManager.updateThread(...ids, { workingDirectory: folder });
     await engine.sendPrompt(...ids, {}, userMessageId, { userMessageId });
     await expect.poll(() => engine.threadManager.findThread('thread')?.status).toBe('completed');
@@ -464,7 +472,10 @@ test.each(['message', 'thread'])('a deleted %s is forgotten in a folder that was
     kept.set(sessionId, { sessionId, lastMessageId, native: false, folder });
   }
   const forget = engine.units['threads-delete'];
-  await forget.deleteMessages(...ids, 'third', 'down');
+  if (third) await forget.deleteMessages(...ids, 'third', 'down');
+  else await engine.threadManager.updateThread(...ids, { workingDirectory: '/here' });
+  // The next start knows only what is stored.
+  engine.sessionRegistry.clear();
   expect([...kept.values()].map(({ folder }) => folder)).toContain('/there');
   if (what === 'message') await forget.deleteMessages(...ids, 'second', 'single');
   else await tearDownThread(engine, (await engine.threadManager.getThread(...ids))!);

@@ -45,7 +45,13 @@ export async function resolveThreadPath(host: ChatEngine, projectId: string, thr
 }
 
 /** By that, agents name the files of a project that is a link. */
-export const whereItLeads = (folder: string): Promise<string> => canonicalPath(folder).catch(() => folder);
+const whereItLeads = (folder: string): Promise<string> => canonicalPath(folder).catch(() => folder);
+
+/** Where else agents may have kept sessions of a thread, newest first. */
+export async function foldersLeft({ settings }: Partial<Thread>, projectPath: string): Promise<ReadonlySet<string>> {
+  const left = (settings?.formerDirectories ?? []).map(({ path }) => whereItLeads(path));
+  return new Set((await Promise.all(left)).reverse()).difference(new Set([projectPath]));
+}
 
 /** Cleaning up after a thread must not fail because the folder of its scope is broken or gone. */
 export async function resolveTeardownPath(host: ChatEngine, thread: EndingThread): Promise<string> {
