@@ -58,7 +58,7 @@ test('what threads wait for is shown in the conversation at the top of their cha
     issueKind: 'quota' as const,
     issueMessage: 'Limit reached',
   }));
-  engine.state.retryScheduler = { listPending: () => waits } as Partial<RetryScheduler> as RetryScheduler;
+  engine.state.retryScheduler = { listRetries: async () => waits } as Partial<RetryScheduler> as RetryScheduler;
   await engine.threadManager.setStatus(TEST_PROJECT, 'helper', 'working-paused');
 
   const shownIn = (threadId: string) => listDelegatedAttention(engine, TEST_PROJECT, threadId);

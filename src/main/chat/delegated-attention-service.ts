@@ -23,7 +23,9 @@ export async function listDelegatedAttention(
   const read = (place: ThreadPlace) => engine.threadManager.getThread(place.projectId, place.threadId);
   const isHere = (place: ThreadPlace | undefined) => place?.projectId === projectId && place.threadId === threadId;
   const items: DelegatedAttention[] = [];
-  for (const { place, item } of raisedCards(engine)) {
+  // A window may ask right after the start.
+  const retries = await engine.state.retryScheduler?.listRetries();
+  for (const { place, item } of raisedCards(engine, retries)) {
     if (isHere(place) || !isHere(await conversationAbove(place, read))) continue;
     const thread = await read(place);
     if (!thread) continue;
@@ -43,7 +45,7 @@ export function attentionOf(engine: ChatEngine, thread: Thread): DelegatedAttent
 }
 
 /** Questions first, then waits that pass by themselves, then permissions. A side chat's cards are its own. */
-function raisedCards(engine: ChatEngine): Raised[] {
+function raisedCards(engine: ChatEngine, known = engine.state.retryScheduler?.listPending()): Raised[] {
   const { pendingQuestions, state, threadManager } = engine;
   const questions = [...pendingQuestions.values()].flatMap(({ request }): Raised[] => {
     if (sideChatOf(engine, request.sessionId)) return [];
@@ -52,9 +54,7 @@ function raisedCards(engine: ChatEngine): Raised[] {
     return [{ place: placeOf(request), item: (blocked) => ({ ...blocked, kind, requestId, question: request }) }];
   });
   // A wait is kept until its thread's next turn has begun, by which the thread itself no longer waits.
-  const waits = (state.retryScheduler?.listPending() ?? []).filter(
-    ({ threadId }) => threadManager.findThread(threadId)?.status === 'working-paused',
-  );
+  const waits = (known ?? []).filter(({ threadId }) => threadManager.findThread(threadId)?.status === 'working-paused');
   const retries = waits.map((record): Raised => {
     const { sessionId, retryAt, issueKind, issueMessage: message } = record;
     const retry = { issueKind, message, ...(retryAt !== undefined && { retryAt }) };

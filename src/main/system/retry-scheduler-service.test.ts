@@ -170,8 +170,11 @@ test('waits outlive the app, and instances leave each other theirs', async () =>
   const next = scheduler();
   // A window may ask before it has come to that.
   expect([next.getPendingRetry('kept'), await next.findRetry('kept')]).toMatchObject([undefined, { resetAt: 5 }]);
+  const names = async () => (await next.listRetries()).map(({ sessionId }) => sessionId);
+  expect([next.listPending(), await names()]).toEqual([[], ['kept', 'far', 'own-too']]);
   await next.loadPending();
   expect(next.listPending().map(({ sessionId }) => sessionId)).toEqual(['kept', 'far', 'own-too']);
+  expect(await names()).toEqual(['kept', 'far', 'own-too']);
   expect(next.getPendingRetry('kept')).toMatchObject({ ownerPid: process.pid, resetAt: 5, rawError: 'raw' });
   expect(next.getPendingRetry('far')?.retryAt).toBe(Date.now() + 60_000);
   expect(log).not.toHaveBeenCalled();

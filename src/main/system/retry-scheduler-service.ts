@@ -82,9 +82,13 @@ export class RetrySchedulerService implements RetryScheduler {
   }
 
   async findRetry(sessionId: string): Promise<RetryRecord | undefined> {
+    return this.pending.get(sessionId) ?? (await this.listRetries()).find((record) => record.sessionId === sessionId);
+  }
+
+  async listRetries(): Promise<RetryRecord[]> {
     await this.#store.flush();
-    const saved = this.pending.has(sessionId) ? [] : await this.#store.read().catch(() => []);
-    return this.pending.get(sessionId) ?? saved.find((record) => record.sessionId === sessionId);
+    const saved = await this.#store.read().catch(() => []);
+    return [...saved.filter(({ sessionId }) => !this.pending.has(sessionId)), ...this.pending.values()];
   }
 
   listPending(): RetryRecord[] {

@@ -19,6 +19,8 @@ export interface RetryScheduler {
   getPendingRetry(sessionId: string): RetryRecord | undefined;
   /** Also one that only an earlier run of the app, or another instance, knows of. */
   findRetry(sessionId: string): Promise<RetryRecord | undefined>;
+  /** With those, too. */
+  listRetries(): Promise<RetryRecord[]>;
   listPending(): RetryRecord[];
   track(record: RetryRecord): Promise<boolean>;
   clear(sessionId: string): void;
