@@ -251,8 +251,10 @@ describe('prompts that meet', () => {
     expect(model.lastRequest.text).not.toContain('As in this picture');
     const before = [...(await messages())];
     await agent.ask(session, '', { attachments });
+    const gone = (await messages()).at(-1)?.id;
     expect(await driver.trimSessionHistory(home.project, session, before)).toBe(true);
     await agent.ask(session, 'The last');
+    expect((await messages()).at(-1)?.id, 'its answer may come back').not.toBe(gone);
     expect(model.lastRequest.text).toMatch(/tool_calls[^]*Next[^]*The last/);
     expect(model.lastRequest.text).not.toContain('image_url');
   });

@@ -484,6 +484,8 @@ export class PiDriver extends SessionDriver {
       else await rpcSessions.disposeClient(sessionId);
       const isWhole = trimmed || (await nativeSessions.replaceTranscript(projectPath, session, removed));
       if (!isWhole && !(await nativeSessions.prefillNativeSession(projectPath, session, kept))) return false;
+      // Where the message that was to take their place is refused, they come back with their numbers.
+      session.numbersTaken = Math.max(session.numbersTaken ?? 0, latestPiTurnIndex(session.messages, session.id));
       session.messages = session.messages.filter(({ id }) => !removed.has(id));
       session.updatedAt = Date.now();
       await this.persistSession(session);
