@@ -239,6 +239,7 @@ describe('at Auto Review, the user is asked before', () => {
     'git push --prune origin',
     'git diff | git apply -R',
     'git update-ref refs/heads/main HEAD~3',
+    'gh pr checkout 12 --force',
     'git reset --merge HEAD~3',
     `python3 -c "import subprocess as s; s.call(['git', 'reset', '--hard'])"`,
     'hg revert --all',

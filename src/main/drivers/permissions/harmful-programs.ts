@@ -208,6 +208,7 @@ export const LOSES: Rules = {
     'api ** archived=true',
     'secret set|delete|remove',
     'pr close --delete-branch|-d',
+    'pr checkout --force|-f',
     'repo archive|rename',
     'repo sync --force',
     'workflow disable',
