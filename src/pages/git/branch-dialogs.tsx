@@ -15,15 +15,14 @@ import { valueOf } from './git-failures.ts';
 import { TextLine } from '../ui/text-line.tsx';
 
 const MERGE = { value: 'merge', label: 'Merge', note: 'A merge commit joins both; no commit is rewritten.' } as const;
-const REBASE = {
-  value: 'rebase',
-  label: 'Rebase',
-  note: 'This branch’s own commits are made anew on top of the others, without merge commits and what those alone changed.',
-} as const;
-const REBASE_WITH_MERGES = {
-  ...REBASE,
-  note: 'This branch’s own commits are made anew on top of the others, its merges too, as git is set up to.',
-};
+const rebaseOf = (branch: string | null = null, keepsMerges = false) =>
+  ({
+    value: 'rebase',
+    label: 'Rebase',
+    note: `Commits that only ${branch ?? 'this branch'} has are made anew on top of the others, ${
+      keepsMerges ? 'its merges too, as git is set up to' : 'without merge commits and what those alone changed'
+    }.`,
+  }) as const;
 const FORWARD = {
   value: 'ff-only',
   label: 'Only move forward',
@@ -114,7 +113,7 @@ export function DivergedDialog({
       <p className="why">Each has commits that the other lacks. {atWorkIn(checkout)}</p>
       <Choices
         label="How they meet"
-        choices={[MERGE, pullsBy === 'rebase-merges' ? REBASE_WITH_MERGES : REBASE]}
+        choices={[MERGE, rebaseOf(status.branch, pullsBy === 'rebase-merges')]}
         value={strategy}
         onChange={(value) => {
           choose(value);
@@ -175,7 +174,12 @@ export function SyncDialog({ checkout, snapshot: { status }, onClose }: DialogPr
             Commits go
             <Segments label="Direction" choices={DIRECTIONS} value={direction} onChange={setDirection} />
           </div>
-          <Choices label="How they meet" choices={[MERGE, REBASE, FORWARD]} value={strategy} onChange={setStrategy} />
+          <Choices
+            label="How they meet"
+            choices={[MERGE, rebaseOf(target), FORWARD]}
+            value={strategy}
+            onChange={setStrategy}
+          />
           {source && target && (
             <p className="why">
               The commits of {source} go into {target}. Nothing is pushed.{' '}
