@@ -6,6 +6,7 @@ import {
   resolvePath,
   toPosixPath,
 } from '../path-text.ts';
+import { outputFiles } from './output-files.ts';
 import { segmentFolders } from './shell-folders.ts';
 import { segmentOperands, segmentReferences, shellSegments } from './shell-segments.ts';
 import { isRecord } from '../validation.ts';
@@ -269,7 +270,8 @@ function createdOperands(tokens: readonly string[]): string[] {
   const operands = segmentOperands(tokens);
   const rule = CREATION_COMMANDS.get(commandName(tokens));
   if (rule === 'all') return operands;
-  return rule === 'last' && operands.length > 1 ? operands.slice(-1) : [];
+  if (rule === undefined) return outputFiles(commandName(tokens), tokens.slice(1));
+  return operands.length > 1 ? operands.slice(-1) : [];
 }
 
 function firstText(input: Readonly<Record<string, unknown>>, keys: readonly string[]): string | undefined {

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, relative, resolve } from 'node:path';
+import { outputFiles } from '../../lib/commands/output-files.ts';
 import { behindWrapper } from '../../lib/commands/wrapped-command.ts';
 import { patchPaths } from './patch-paths.ts';
 import { scriptSearches, scriptWritePaths } from './script-write-paths.ts';
@@ -57,12 +58,6 @@ const PACKERS = new Map([
 const PACKS_NOTHING = /^(?:-[A-Za-z0-9]*[clt]|--(?:stdout|to-stdout|list|test)$)/;
 /** As `755` and `u+x`. */
 const MODE = /^(?:[0-7]{3,4}|[ugoa]*[-+=].*)$/;
-/** The first word of `tar` may be an option without its sign. */
-const PACKS = /^(?:\w*c\w*|-\w*c\w*|--create) |\s(?:-\w*c\w*|--create)\s/;
-/** The output goes to the file behind it. */
-const OUTPUT = /^(?:-o|--output(?:-document|=(.+))?)$/;
-/** `curl` then takes the names from the addresses, and `wget` is given one. */
-const FETCHED = /^-\w*O$/;
 /** An option of `sed` or `perl` whose value is the next word: the script, or the file that holds it. */
 const SCRIPT_OPTION = /^(?:-[A-Za-z0-9]*[eEf]|--expression|--file)$/;
 
@@ -411,31 +406,16 @@ function writtenOperands(name: string, args: readonly string[]): string[] {
       return operands.length === 1 ? operands.map(nameOf) : destinations(operands);
     case 'chmod':
       return MODE.test(operands[0] ?? '') ? operands.slice(1) : operands;
-    case 'tar':
-      return PACKS.test(`${args.join(' ')} `) ? behind(args, /^-?\w*f$|^--file(?:=(.+))?$/) : [];
-    case 'zip':
-      return operands.slice(0, 1);
-    case 'curl':
-      return args.some((arg) => FETCHED.test(arg)) ? operands.map(nameOf) : behind(args, /^-\w*o$|^--output$/);
-    case 'wget':
-      return behind(args, FETCHED);
     case 'git':
       return writtenByGit(args, end);
     case 'sed':
     case 'perl':
       return editedInPlace(name, args);
     default:
-      if (!PACKERS.has(name)) return SEARCHES.has(name) ? [] : behind(args, OUTPUT);
+      if (!PACKERS.has(name)) return outputFiles(name, args);
       return args.some((arg) => PACKS_NOTHING.test(arg)) ? [] : packed(operands, PACKERS.get(name));
   }
 }
-
-/** The value of an option, in the next word or the same one. */
-const behind = (args: readonly string[], option: RegExp): string[] =>
-  args.flatMap((arg, at) => {
-    const found = option.exec(arg);
-    return found ? (found[1] ?? args[at + 1] ?? []) : [];
-  });
 
 function writtenByGit([command = '', ...args]: readonly string[], end: number): string[] {
   switch (command) {

@@ -1,6 +1,6 @@
+import { outputFiles } from '../../../lib/commands/output-files.ts';
 import { allSegments, shellSegments } from '../../../lib/commands/shell-segments.ts';
 import { isAbsolutePath } from '../../../lib/path-text.ts';
-import { fileEffects } from './file-effects.ts';
 import { holdsPassword } from './secret-variables.ts';
 
 const ASSIGNMENT =
@@ -26,9 +26,7 @@ const MADE =
   /(?:^\s{0,9}(?=(?:[A-Z]|(?:[A-Z]{1,20}_)?TE?MP_?(?:DIR|FILE)?)=)|(?:^|[;&\n]\s{0,9})(?=[a-z_]))(\w{1,64})="?\$\(mktemp(?:\s{1,9}(?:-[dq]{1,2}|-t\s{1,9}[\w.-]{1,64}|[\w./-]{0,100}X))*\)"?(?=\s{0,9}(?:;|&&|\n))/g;
 /** What is only added to may be there already: the agent's shell may stand in another folder than the project's. */
 const WRITTEN = /(?<!>)>\s?((?:\/tmp\/)?\w[\w./-]{0,200})(?=[\s;&|)]|$)/g;
-/** They make a new file of what they fetch, pack or convert. */
-const MAKES_FILE = /^(?:curl|wget|zip|pg_dump|ffmpeg|convert|magick)$/;
-const MAKES = /mktemp|>|\b(?:cp|sed|curl|wget|tar|zip|pg_dump|ffmpeg|convert|magick)\b/;
+const MAKES = /mktemp|>|\b(?:cp|sed|curl|wget|tar|zip)\b|\s(?:-o|--output)\b/;
 /** Then more lies there than the command has made, or the variable may mean something else. */
 const MAY_HOLD_MORE = /\b(?:mv|mount|eval|source|read|remove-\w+-?files)\b|(?:^|[;&|\n])\s{0,9}\.\s/;
 
@@ -85,18 +83,13 @@ function withoutRemovalsOf(command: string, names: readonly string[], options: s
 /** What `cp a.txt b.txt` and `curl -o b.txt` make, and what `sed -i.bak` keeps of the old text. */
 const copiesIn = (command: string): string[] =>
   (shellSegments(command, { posix: true }) ?? [])
-    .flatMap(({ tokens }) => {
-      const [program = '', ...words] = tokens;
+    .flatMap(({ tokens: [program = '', ...words] }) => {
       const [ending] = program === 'sed' ? words.flatMap((word) => /^-\w*i(\.\w{1,9})$/.exec(word)?.[1] ?? []) : [];
       if (ending !== undefined) return `${words.at(-1)}${ending}`;
       if (program === 'cp') return words.length === 2 ? (words[1] ?? []) : [];
-      const { writes, packs } = fileEffects(tokens, tokens, () => false, nothing, nothing);
-      return packs?.archive ?? (MAKES_FILE.test(program) ? writes : []);
+      return outputFiles(program, words);
     })
-    .map((path) => path.replace(/^\.\//, ''))
     .filter((path) => /^(?:\/tmp\/)?\w[\w./-]{0,200}$/.test(path));
-
-const nothing = (): readonly string[] => [];
 
 /** All that it removes, it removes in its first folder: nothing in another one, and nothing on another machine. */
 function removesHere(command: string): boolean {
