@@ -66,6 +66,9 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
     // Its assistant's next model takes the work over at once, so the thread never rests.
     const movesOn = state.assistantFallbackResumes.has(threadId);
     const paused = retryScheduled || movesOn || thread?.status === 'working-paused';
+    // Before anybody can answer it: what the agent still knows depends on it.
+    if (owned && reason)
+      await storeOnceThereIsRoom(host, sessionId, async () => keepReason(host, record, reason, failedAt));
     const settled =
       owned &&
       !movesOn &&
@@ -81,7 +84,6 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
     await units.transcripts.finishCheckpoint(sessionId, record, 'failed', error || SESSION_FAILED);
     if (settled && !paused) tellOfRest(host, settled);
     if (!paused) await reportFailedSession(host, record, turnId, error);
-    if (owned && reason) await keepReason(host, record, reason, failedAt);
   } catch (cause) {
     host.log.error('session error recovery failed:', cause);
   } finally {
