@@ -2,14 +2,14 @@ import { normalizedToolName } from '../../../../lib/conversation/tool-names.ts';
 import type { AgentMessage, ToolPart } from '../../../../lib/types/agent-message.ts';
 import type { ToolSource } from '../../../../lib/types/checkpoint.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
-import { mapInBatches } from '../../../../lib/async/work-queue.ts';
+import { mapConcurrent } from '../../../../lib/async/work-queue.ts';
 import { MAX_SOURCES_PER_PATH } from '../../../checkpoints/transcript-evidence.ts';
 import { changedPathsFromTool, fileChangeSource } from '../../../checkpoints/write-targets.ts';
 import { UNBOUNDED_MUTATING_TOOLS } from '../../../../lib/conversation/tool-names.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { liveChange } from './live-changes.ts';
 
-const BATCH = 8;
+const FILES_AT_ONCE = 8;
 
 /**
  * Credits a call that has ended with the files its input names, and with those that its patterns match of the ones that it found.
@@ -78,7 +78,9 @@ export async function scanLivePathsAfterTool(host: ChatEngine, record: SessionRe
   const { projectRoot, files, skippedFiles } = checkpoint.before;
   const isUnchanged = async (path: string) =>
     !skippedFiles?.includes(path) && !(await liveChange(projectRoot, path, files[path]));
-  const unchanged = await mapInBatches(paths, BATCH, async (path) => ((await isUnchanged(path)) ? [path] : []));
+  const unchanged = await mapConcurrent(paths, FILES_AT_ONCE, async (path) =>
+    (await isUnchanged(path)) ? [path] : [],
+  );
   if (record.activeTurnId !== activeTurnId) return;
   for (const path of unchanged.flat()) {
     // Written again while the files were read.
