@@ -461,8 +461,17 @@ test('of many projects those near the view are drawn, and keyboard and search re
 test('a notification leads to the card that waits', async () => {
   const page = await host.open({ scenario: 'busy' });
   await threads(page).waitFor();
+  await command(page, 'new project');
+  const name = page.getByRole('dialog', { name: 'New project' }).getByRole('textbox', { name: 'Name' });
+  await hasFocus(name);
   await page.evaluate(() => standIn.emit('notification:threadClicked', { projectId: 'ledger-api', threadId: 'drop' }));
-  const card = page.getByRole('region', { name: 'Permission request' });
+  const card = page.locator('.card[aria-label="Permission request"]');
+  await card.waitFor();
+  // Whoever is in a dialog goes on there first, also once a notice in front of it was clicked.
+  await page.evaluate(() => standIn.emit('app:toast', { type: 'error', message: 'It failed.' }));
+  await page.getByText('It failed.').click();
+  await hasFocus(name);
+  await page.keyboard.press('Escape');
   await hasFocus(card);
   // A field that closes gives the keyboard back to the card, whose keys answer again.
   await card.getByRole('button', { name: 'Say what to do instead' }).press('Enter');

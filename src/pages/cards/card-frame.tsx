@@ -64,12 +64,13 @@ export function CardFrame({
   const writing = useRef<HTMLElement>(null);
   useEffect(() => {
     if (!focus || !wanted) return;
-    // A card in a conversation that is still being laid out can't take the focus yet.
+    // A card in a conversation that is still being laid out, or behind a dialog, can't take the focus yet.
     const reach = () => {
       const { activeElement } = document;
-      if (activeElement?.matches(TEXT_FIELDS) && !section.current?.contains(activeElement))
+      const isCovered = document.querySelector('.dialog[data-open]') !== null;
+      if (!isCovered && activeElement?.matches(TEXT_FIELDS) && !section.current?.contains(activeElement))
         writing.current = activeElement as HTMLElement;
-      enter(section.current);
+      if (!isCovered) enter(section.current);
       if (document.activeElement === section.current) cardFocus.set(false);
       else frame = requestAnimationFrame(reach);
     };

@@ -138,6 +138,15 @@ export function returnFocusAfterWork(): void {
   };
   // Keys make clicks without a count.
   addEventListener('click', (event) => event.detail === 0 && follow(event.target), true);
+  // Notices stand in front of a dialog. What is clicked there, or goes with it, leaves the keyboard nowhere.
+  addEventListener('click', () => {
+    const place = lasting?.closest('.dialog[data-open]') && lasting;
+    if (place)
+      requestAnimationFrame(() => {
+        const isNowhere = document.activeElement === document.body && getSelection()?.type !== 'Range';
+        if (isNowhere && place.closest('.dialog[data-open]')) giveBack(place);
+      });
+  });
   addEventListener(
     'keydown',
     ({ key, target }) => {
