@@ -28,7 +28,7 @@ export interface Sight {
   spinners: string[];
   /** The last turn of the conversation. */
   said: string[];
-  /** Cards that were answered since the page was loaded. */
+  /** Cards that presses have answered since the page was loaded. */
   answered: string[];
 }
 
@@ -114,9 +114,21 @@ function lookAround(width: number): Sight {
   const memory = globalThis as { answeredCards?: string[] };
   if (!memory.answeredCards) {
     const answered: string[] = (memory.answeredCards = []);
+    /** Whether each press that nothing has come of said no. */
+    const presses: boolean[] = [];
+    const press = ({ target }: Event) => {
+      const button = target instanceof Element && target.closest<HTMLElement>('button');
+      if (button) presses.push(/^(Reject|Dismiss)/.test(nameOf(button)));
+    };
+    addEventListener('click', press, true);
     api.on('agent:event', (event) => {
-      if (event.type === 'permission.replied' || event.type === 'question.resolved')
-        answered.push(`${event.sessionId} ${event.requestId}`);
+      if (event.type !== 'permission.replied' && event.type !== 'question.resolved') return;
+      // Agents take back what they have asked, which looks like a no.
+      const isNo = event.type === 'permission.replied' ? event.reply === 'reject' : event.resolution === 'dismissed';
+      const by = presses.lastIndexOf(isNo);
+      if (by === -1) return;
+      presses.splice(by, 1);
+      answered.push(`${event.sessionId} ${event.requestId}`);
     });
   }
   const { activeElement: active, body } = document;
