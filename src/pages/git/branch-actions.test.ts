@@ -4,7 +4,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import type { Asked } from '../state/questions.ts';
 import { Notices } from '../state/notices.ts';
 import type { Workspace } from '../state/workspace.ts';
-import { leavingBranch, offeredBranches, reachableBranches, standingOf, switchTo } from './branch-actions.ts';
+import { atWorkIn, leavingBranch, offeredBranches, reachableBranches, standingOf, switchTo } from './branch-actions.ts';
 import { discard } from './change-actions.ts';
 import { Checkout, type Snapshot } from './checkout.ts';
 
@@ -13,7 +13,7 @@ test('whoever leaves a branch is asked first while an agent works in the same fo
     { id: 'side', name: 'Side', root: { kind: 'project' } },
     { id: 'tree', name: 'Tree', root: { kind: 'worktree', branch: 'tree' } },
   ];
-  const thread = { projectId: 'p', status: 'executing' };
+  const thread = { projectId: 'p', status: 'executing', workingDirectory: '' };
   const threads: Partial<Thread>[] = [
     { ...thread, id: '1', title: 'At rest', status: 'completed' },
     { ...thread, id: '2', title: 'Elsewhere', projectId: 'q' },
@@ -39,6 +39,13 @@ test('whoever leaves a branch is asked first while an agent works in the same fo
   all.delete('5');
   await leave();
   expect(left).toBe(2);
+
+  // The packages of a repository may be projects of their own.
+  for (const [id, workingDirectory] of ['/r/packages/web', '/r/vendor/lib', '/r-old'].entries())
+    all.set(`q${id}`, { ...thread, projectId: 'q', title: workingDirectory, workingDirectory } as Partial<Thread>);
+  const checkout = new Checkout(workspace, { projectId: 'p' });
+  checkout.state.set({ status: { repositoryRoot: '/r', submodules: ['vendor/lib'] } } as unknown as Snapshot);
+  expect(atWorkIn(checkout)).toBe('At work in this folder: “/r/packages/web”.');
 });
 
 test.each([

@@ -1,5 +1,8 @@
+import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { GitBranch, GitCommit } from '../../lib/types/source-control/git.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
+import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { isSameFolder, someOf } from '../scopes/scope-facts.ts';
 import { placeOfThread } from '../state/file-place.ts';
 import { isAtWork } from '../state/threads.ts';
@@ -95,16 +98,26 @@ export async function leavingBranch(checkout: Checkout, leave: () => unknown, lo
   checkout.askThen(first.title, prices.map(({ text }) => text).join(' '), 'Leave it', leave);
 }
 
+type AffectedFolder = Pick<Checkout, 'workspace' | 'place'> & Partial<Pick<Checkout, 'snapshot'>>;
+
 /** For whoever is about to change the files under an agent. */
-export function atWorkIn(checkout: Pick<Checkout, 'workspace' | 'place'>): string {
-  const titles = threadsAtWorkIn(checkout).map(({ title }) => `“${title}”`);
+export function atWorkIn(folder: AffectedFolder): string {
+  const titles = threadsAtWorkIn(folder).map(({ title }) => `“${title}”`);
   return titles.length > 0 ? `At work in this folder: ${someOf(titles)}.` : '';
 }
 
-function threadsAtWorkIn({ workspace, place }: Pick<Checkout, 'workspace' | 'place'>): Thread[] {
+/** A part of the repository may be a project of its own. */
+function threadsAtWorkIn({ workspace, place, snapshot }: AffectedFolder): Thread[] {
   const boards = workspace.scopes.boards.get();
+  const { repositoryRoot: root, submodules = [] } = snapshot?.status ?? {};
+  const isInRepository = ({ settings, workingDirectory }: Thread) =>
+    root !== undefined &&
+    !parseRemoteScopeKey(place.scopeBucketId) &&
+    !isRemoteVantleId(settings?.vantleId) &&
+    isWithinDirectory(root, workingDirectory) &&
+    !submodules.some((path) => isWithinDirectory(`${root}/${path}`, workingDirectory));
   return [...workspace.threads.known.get().values()].filter(
-    (thread) => isAtWork(thread) && isSameFolder(boards, placeOfThread(thread), place),
+    (thread) => isAtWork(thread) && (isSameFolder(boards, placeOfThread(thread), place) || isInRepository(thread)),
   );
 }
 

@@ -183,7 +183,7 @@ export function SyncDialog({ checkout, snapshot: { status }, onClose }: DialogPr
           {source && target && (
             <p className="why">
               The commits of {source} go into {target}. Nothing is pushed.{' '}
-              {changed && atWorkIn({ workspace: checkout.workspace, place: changed })}
+              {changed && atWorkIn(direction === 'from' ? checkout : { workspace: checkout.workspace, place: changed })}
             </p>
           )}
         </>
