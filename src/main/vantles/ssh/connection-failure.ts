@@ -16,7 +16,7 @@ export const CONNECTION_FAILED = `SSH connection failed (${CLIENT_FAILED})`;
 
 const LOST = /Timeout, server .* not responding|Broken pipe|closed by remote host|Connection reset/;
 
-/** What the client's end says of a connection that had stood. */
+/** What the client's end says of a connection that had stood. One that shares the connection of another goes without a word. */
 export function connectionLoss(stderr: string, exitCode: number | null): string | undefined {
   return exitCode === CLIENT_FAILED && (stderr === '' || LOST.test(stderr)) ? CONNECTION_LOST : undefined;
 }
@@ -40,7 +40,7 @@ export class VantleConnectionError extends FailureOfKind {
   }
 
   static of(stderr: string, platform: string, host: string): VantleConnectionError {
-    const issue = ISSUES.find(([pattern]) => pattern.test(stderr))?.[1];
+    const issue = ISSUES.find(([pattern]) => pattern.test(stderr))?.[1] ?? connectionLoss(stderr, CLIENT_FAILED);
     if (issue !== undefined) return new VantleConnectionError(issue);
     if (UNREACHABLE.test(stderr)) return new VantleConnectionError(unreachableHostIssue(platform, host));
     const detail = remoteFailureDetail(stderr);
@@ -53,7 +53,6 @@ const ISSUES: readonly [RegExp, string][] = [
   [/Host key verification failed/, HOST_KEY_UNKNOWN],
   [/no matching key exchange method/, KEY_EXCHANGE_TOO_OLD],
   [/Permission denied \(|Too many authentication failures|No supported authentication methods/, LOGIN_REFUSED],
-  [LOST, CONNECTION_LOST],
 ];
 
 const UNREACHABLE =

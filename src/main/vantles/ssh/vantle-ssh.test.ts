@@ -16,6 +16,7 @@ import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { SecondMachine } from '../../../../test/support/second-machine.ts';
 import { HOST_KEY_CHANGED } from '../../../lib/vantles/connection-refusals.ts';
+import { CONNECTION_LOST } from '../../../lib/vantles/lost-answer.ts';
 import { cleanStaleCredentials } from './credential-folder.ts';
 import { TestVantles } from './test-vantle.ts';
 import { type HostTrust, VantleServiceMissingError, VantleSsh } from './vantle-ssh.ts';
@@ -65,6 +66,12 @@ test('Commands of a machine run one after the other, over one connection', async
   await ssh.closeShared('far');
   await vi.waitFor(() => expect(readdirSync(vantles.storage.resolve('vantles/control'))).toEqual([]));
   await ssh.closeShared('far');
+});
+
+test('A connection that breaks under a command is called lost, also where it is shared', async () => {
+  await ssh.execute('far', 'true');
+  const cutOff = ssh.execute('far', 'echo begun; sleep 9', '', { onOutput: () => machine.breakConnections() });
+  await expect(cutOff).rejects.toThrow(CONNECTION_LOST);
 });
 
 test('Limits hold', async () => {
