@@ -39,7 +39,9 @@ export type VantleCall =
   | { method: 'start'; input: VantleRunStart }
   | { method: 'events'; runId: string; after: number }
   | { method: 'stop' | 'remove'; runId: string }
-  | { method: 'write'; runId: string; input: string; closeInput?: boolean; answer?: VantleRunAnswer };
+  | { method: 'write'; runId: string; input: string; closeInput?: boolean; answer?: VantleRunAnswer }
+  /** Ends the program alone. An older service closes its input, and that ends with its commands. */
+  | { method: 'write'; runId: string; input: ''; closeInput: true; leavesCommands: true };
 
 export type VantleAnswer = { ok: true; value?: unknown } | { ok: false; error: string };
 

@@ -1,5 +1,6 @@
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
-import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import type { UnknownRecord } from '../../../lib/validation.ts';
+import { ClaudeBackground } from './claude-background.ts';
 import type { ClaudeTurn } from './claude-stream.ts';
 
 /** A sub-agent may run a long test without a word. */
@@ -25,10 +26,7 @@ export class ClaudeTurnInput {
   readonly #waitingMessages = new Set<string>();
   /** The program tells when it takes a message up. */
   #reportsMessages = false;
-  /** All that it has running in the background are shell commands, such as a server, */
-  #runsOnlyCommands = false;
-  /** or something that reports to it and asks, as a workflow does. */
-  #runsOthers = false;
+  readonly #background = new ClaudeBackground();
   /** Closes the input once nothing was heard for long. */
   #closeTimer: NodeJS.Timeout | undefined;
   /** Ends a process that has answered and only waits for such commands. */
@@ -51,7 +49,8 @@ export class ClaudeTurnInput {
   /** Takes in a record and what it meant. Answers whether the program has now answered all that it will. */
   follow(record: UnknownRecord, events: readonly AgentEvent[]): boolean {
     this.#trackBackgroundAgents(events);
-    this.#trackBackgroundTasks(record);
+    this.#background.follow(record);
+    if (!this.#background.hasAnswered || !this.#background.runsOnlyCommands) clearTimeout(this.#leaveTimer);
     if (record['type'] !== 'result') {
       if (this.#closeTimer) this.#hold();
       if (!this.#dropsMessage(record)) return false;
@@ -66,7 +65,7 @@ export class ClaudeTurnInput {
   }
 
   #closeUnlessNeeded(): void {
-    if (this.#liveBackgroundAgents.size > 0 || this.#runsOthers) this.#hold();
+    if (this.#liveBackgroundAgents.size > 0 || this.#background.runsOthers) this.#hold();
     else if (!this.#owner.hasOpenCards() && !(this.#reportsMessages && this.#waitingMessages.size > 0)) this.#close();
   }
 
@@ -77,7 +76,8 @@ export class ClaudeTurnInput {
   #close(): void {
     this.#owner.closeInput();
     clearTimeout(this.#leaveTimer);
-    if (this.#runsOnlyCommands) this.#leaveTimer = setTimeout(() => this.#owner.kill(), LEAVE_COMMANDS_MS).unref();
+    if (this.#background.runsOnlyCommands)
+      this.#leaveTimer = setTimeout(() => this.#owner.kill(), LEAVE_COMMANDS_MS).unref();
   }
 
   /** Sub-agents report to their process, so it lives on until they fall silent. What one has asked, it waits for itself. */
@@ -87,15 +87,6 @@ export class ClaudeTurnInput {
       () => (this.#owner.hasOpenCards() ? this.#hold() : this.#owner.closeInput()),
       CLAUDE_ASYNC_AGENT_CLOSE_GRACE_MS,
     ).unref();
-  }
-
-  #trackBackgroundTasks({ type, subtype, tasks }: UnknownRecord): void {
-    // A command that ended in time puts the model back to work, and its next result decides again.
-    if (subtype === 'init' || type === 'stream_event' || type === 'assistant') clearTimeout(this.#leaveTimer);
-    if (subtype !== 'background_tasks_changed' || !Array.isArray(tasks)) return;
-    this.#runsOthers = !tasks.every((task) => isRecord(task) && task['task_type'] === 'local_bash');
-    this.#runsOnlyCommands = tasks.length > 0 && !this.#runsOthers;
-    if (!this.#runsOnlyCommands) clearTimeout(this.#leaveTimer);
   }
 
   #trackBackgroundAgents(events: readonly AgentEvent[]): void {

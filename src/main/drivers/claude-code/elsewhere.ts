@@ -2,9 +2,10 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { isOversizedRequestError } from '../../../lib/providers/provider-issue.ts';
-import type { UnknownRecord } from '../../../lib/validation.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { type Elsewhere, filesIn, option } from '../elsewhere.ts';
 import { DEFAULT_PROTECTED_PATTERNS } from '../permissions/protected-paths.ts';
+import { ClaudeBackground } from './claude-background.ts';
 import { ASK } from './claude-command-hook.ts';
 import { ASKING_SETTINGS, controlAnswer, WITHOUT_PROJECT_FILES } from './claude-control.ts';
 import { ClaudeTurn, mapClaudeCodeRecord } from './claude-stream.ts';
@@ -53,7 +54,14 @@ export const elsewhere: Elsewhere = {
   },
   records: (session, run) => {
     const context = { session, sessionId: session.id, projectPath: run.root, turn: new ClaudeTurn() };
-    return { map: (record) => mapClaudeCodeRecord(record, context) };
+    const background = new ClaudeBackground();
+    return {
+      map(record) {
+        if (isRecord(record)) background.follow(record);
+        return mapClaudeCodeRecord(record, context);
+      },
+      waitsForCommands: () => background.hasAnswered && background.runsOnlyCommands,
+    };
   },
   endsConversation: (failure) =>
     failure.includes('No conversation found with session ID') || isOversizedRequestError(failure),

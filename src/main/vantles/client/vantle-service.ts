@@ -185,6 +185,11 @@ export class VantleService {
     await this.#control(vantleId, { method: 'write', runId, input, closeInput, ...(answer && { answer }) });
   }
 
+  /** Ends a run whose program only waits for commands that it left in the background: they go on. */
+  async leaveCommands(vantleId: string, runId: string): Promise<void> {
+    await this.#control(vantleId, { method: 'write', runId, input: '', closeInput: true, leavesCommands: true });
+  }
+
   async stop(vantleId: string, runId: string): Promise<void> {
     await this.#control(vantleId, { method: 'stop', runId });
   }

@@ -24,6 +24,7 @@ beforeAll(async () => {
   lines) i=0; while [ $i -lt 300 ]; do echo "line $i"; i=$((i + 1)); sleep 0.001; done ;;
   wait) exec sleep 60 ;;
   deaf) sleep 60 ;;
+  serves) sleep 60 >/dev/null 2>&1 & echo $!; wait ;;
   *) printf '%s|' "$@"; cat ;;
 esac`,
   );
@@ -134,6 +135,16 @@ test('a harness that reads nothing holds up no other request', async () => {
   await service.call({ method: 'stop', runId: 'deaf' });
   expect(await stuck).toContain('The remote run is no longer working.');
   expect(await ended('deaf')).toMatchObject({ status: 'stopped', exitCode: null });
+});
+
+test('a harness that only waits for what it left in the background is done without it', async () => {
+  await start('serves', ['serves']);
+  await expect.poll(async () => (await events('serves')).events.length).toBe(1);
+  const server = Number((await events('serves')).events[0]?.text);
+  await service.call({ method: 'write', runId: 'serves', input: '', closeInput: true, leavesCommands: true });
+  expect(await ended('serves')).toMatchObject({ status: 'completed' });
+  expect(processExists(server)).toBe(true);
+  process.kill(server);
 });
 
 test('a run that was cut short says why', async () => {

@@ -50,6 +50,7 @@ class ScriptedRun {
       if (this.run.status !== 'running') throw new Error('The remote run is no longer working.');
       this.inputs.push([input, closes]);
     },
+    leaveCommands: async () => this.end('completed', null),
     disown: async () => {},
     stop: async () => this.end('stopped', null),
     remove: async () => this.removed(),
@@ -166,6 +167,25 @@ test('every word counts once, however often a connection or a start of the app i
   expect(second.saved()).toMatchObject({ finished: true });
   expect(run.removed).toHaveBeenCalledOnce();
   expect([...second.stored.values()][0]).toMatchObject({ vantleId: 'attic', harnessId: 'claude-code' });
+});
+
+test('a turn whose agent left a server running there ends, but not while a command has woken it', async () => {
+  const run = new ScriptedRun();
+  const runs = (...kinds: string[]) => ({
+    type: 'system',
+    subtype: 'background_tasks_changed',
+    tasks: kinds.map((task_type) => ({ task_type })),
+  });
+  run.print(runs('local_bash'), said('m1', 'It runs'), result);
+  const { turn, ends, words } = follow(run);
+  turn.follow();
+  await expect.poll(() => run.inputs).toEqual([['', true]]);
+  run.print(started('m2'));
+  await sleep(1_500);
+  expect(ends).toEqual([]);
+  run.print(said('m2', 'The other one has ended'), result);
+  await expect.poll(() => ends, { timeout: 5_000 }).toEqual([['completed', undefined]]);
+  expect(words()).toEqual([['It runs'], ['The other one has ended']]);
 });
 
 test('a Vantle out of reach is told of until it is heard again', async () => {

@@ -51,7 +51,7 @@ export interface TurnFailure {
 }
 
 export interface FollowedTurnParts {
-  service: Pick<VantleService, 'events' | 'write' | 'disown' | 'stop' | 'remove'>;
+  service: Pick<VantleService, 'events' | 'write' | 'leaveCommands' | 'disown' | 'stop' | 'remove'>;
   bindings: VantleTurnBindings;
   threads: Pick<ThreadManager, 'upsertMessages'>;
   estimateCost: EstimateModelCost;
@@ -299,10 +299,11 @@ export class FollowedTurn {
     }
     this.#tellParts();
     await this.#store();
-    if (end) await this.#end(end);
-    else await this.#steerRun();
     const length = events.reduce((sum, { text }) => sum + text.length, 0);
-    return events.length >= FULL_PAGE_EVENTS || length >= FULL_PAGE_LENGTH;
+    const isFull = events.length >= FULL_PAGE_EVENTS || length >= FULL_PAGE_LENGTH;
+    if (end) await this.#end(end);
+    else await this.#steerRun(!isFull);
+    return isFull;
   }
 
   #print(text: string): void {
@@ -418,7 +419,7 @@ export class FollowedTurn {
   }
 
   /** What the run is to be told; it is tried again with the next page. */
-  async #steerRun(): Promise<void> {
+  async #steerRun(isLatest: boolean): Promise<void> {
     const { vantleId, runId } = this.binding;
     const ignoreEnded = (error: unknown): void => {
       if (![VANTLE_RUN_NOT_WORKING, VANTLE_RUN_MISSING].includes(errorText(error))) throw error;
@@ -426,6 +427,9 @@ export class FollowedTurn {
     if (this.#isDoomed || this.#isParked || this.binding.isStopping)
       await this.#parts.service.stop(vantleId, runId).catch(ignoreEnded);
     else await this.cards.judgePermissions().catch(ignoreEnded);
+    // One that a command has woken meanwhile says so first.
+    if (this.#input === 'closed' && isLatest && this.#records?.waitsForCommands?.())
+      await this.#parts.service.leaveCommands(vantleId, runId).catch(ignoreEnded);
     if (this.#input !== 'closing') return;
     await this.#parts.service.write(vantleId, runId, '', true).catch(ignoreEnded);
     this.#input = 'closed';

@@ -60,7 +60,11 @@ export async function dispatch(request: unknown, parts: DispatchParts): Promise<
       runs.stop(runId);
       return null;
     case 'write': {
-      const { closeInput, answer } = fields;
+      const { closeInput, answer, leavesCommands } = fields;
+      if (leavesCommands === true) {
+        runs.leaveCommands(runId);
+        return null;
+      }
       return new LaterAnswer(runs.write(runId, input, closeInput === true, answer).then(() => null));
     }
     case 'remove':

@@ -20,6 +20,7 @@ export class HarnessRun {
   readonly journal: RunJournal;
   #child: ChildProcessWithoutNullStreams | undefined;
   #isEnding = false;
+  #isDone = false;
   /** The requests of the harness that have their answer. */
   readonly #answered = new Set<string>();
 
@@ -66,8 +67,9 @@ export class HarnessRun {
       this.journal.afterWrites(async () => {
         const { record } = this;
         // A program that takes the signal itself tells of it by its code.
-        if (signal !== null || code === 137 || code === 143) this.#tellFailure('its process was killed there');
-        if (record.status === 'running') record.status = code === 0 ? 'completed' : 'failed';
+        const isKilled = signal !== null || code === 137 || code === 143;
+        if (isKilled && !this.#isDone) this.#tellFailure('its process was killed there');
+        if (record.status === 'running') record.status = code === 0 || this.#isDone ? 'completed' : 'failed';
         record.exitCode = child.pid === undefined ? null : code;
         record.finishedAt = Date.now();
         this.#child = undefined;
@@ -93,6 +95,13 @@ export class HarnessRun {
       else child.stdin.write(text, settle);
       if (closeInput) child.stdin.end();
     });
+  }
+
+  /** The program has done its work. Asked to end, it would stop what it has in the background; killed, it leaves that running. */
+  leaveCommands(): void {
+    if (this.record.status !== 'running') throw new Error(VANTLE_RUN_NOT_WORKING);
+    this.#isDone = true;
+    this.#child?.kill('SIGKILL');
   }
 
   stop(): void {

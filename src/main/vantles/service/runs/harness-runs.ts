@@ -125,6 +125,10 @@ export class HarnessRuns {
     return run.write(readHarnessInput(input), closeInput, readRunAnswer(answer));
   }
 
+  leaveCommands(runId: unknown): void {
+    this.#get(runId).leaveCommands();
+  }
+
   stop(runId: unknown): void {
     this.#get(runId).stop();
   }
