@@ -75,6 +75,8 @@ export interface HarnessRecords {
   close?(): CliParseResult;
   /** It has answered to the end, whatever went wrong before that and its program therefore exits with. */
   hasAnswered?(): boolean;
+  /** False once it has answered, and nothing that works for it in the background has a question. It reads on until then. */
+  mayAsk?(): boolean;
   /** All is said, and its program lives on for commands that it left in the background, such as a server. */
   waitsForCommands?(): boolean;
 }

@@ -1,10 +1,8 @@
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
-import { ClaudeBackground } from './claude-background.ts';
+import { ClaudeBackground, LONGEST_SILENCE_MS } from './claude-background.ts';
 import type { ClaudeTurn } from './claude-stream.ts';
 
-/** A sub-agent may run a long test without a word. */
-const CLAUDE_ASYNC_AGENT_CLOSE_GRACE_MS = 15 * 60_000;
 /** Time for the program to write its transcript, or to take up a notice that was waiting. */
 const LEAVE_COMMANDS_MS = 750;
 
@@ -20,8 +18,6 @@ export interface ClaudeInputOwner {
 export class ClaudeTurnInput {
   readonly #turn: ClaudeTurn;
   readonly #owner: ClaudeInputOwner;
-  /** Sub-agents that run on after the turn's result. */
-  readonly #liveBackgroundAgents = new Set<string>();
   /** Messages written into the turn that the program has not taken up. */
   readonly #waitingMessages = new Set<string>();
   /** The program tells when it takes a message up. */
@@ -48,8 +44,7 @@ export class ClaudeTurnInput {
 
   /** Takes in a record and what it meant. Answers whether the program has now answered all that it will. */
   follow(record: UnknownRecord, events: readonly AgentEvent[]): boolean {
-    this.#trackBackgroundAgents(events);
-    this.#background.follow(record);
+    this.#background.follow(record, events);
     if (!this.#background.hasAnswered || !this.#background.runsOnlyCommands) clearTimeout(this.#leaveTimer);
     if (record['type'] !== 'result') {
       if (this.#closeTimer) this.#hold();
@@ -65,7 +60,7 @@ export class ClaudeTurnInput {
   }
 
   #closeUnlessNeeded(): void {
-    if (this.#liveBackgroundAgents.size > 0 || this.#background.runsOthers) this.#hold();
+    if (this.#background.isAwaited) this.#hold();
     else if (!this.#owner.hasOpenCards() && !(this.#reportsMessages && this.#waitingMessages.size > 0)) this.#close();
   }
 
@@ -85,18 +80,8 @@ export class ClaudeTurnInput {
     clearTimeout(this.#closeTimer);
     this.#closeTimer = setTimeout(
       () => (this.#owner.hasOpenCards() ? this.#hold() : this.#owner.closeInput()),
-      CLAUDE_ASYNC_AGENT_CLOSE_GRACE_MS,
+      LONGEST_SILENCE_MS,
     ).unref();
-  }
-
-  #trackBackgroundAgents(events: readonly AgentEvent[]): void {
-    for (const event of events) {
-      if (event.type !== 'message.part.updated' || event.part.type !== 'subagent') continue;
-      const { activity, callID, id } = event.part;
-      const isLive = activity.background === true && (activity.status === 'pending' || activity.status === 'running');
-      if (isLive) this.#liveBackgroundAgents.add(callID ?? id);
-      else this.#liveBackgroundAgents.delete(callID ?? id);
-    }
   }
 
   /**

@@ -57,9 +57,11 @@ export const elsewhere: Elsewhere = {
     const background = new ClaudeBackground();
     return {
       map(record) {
-        if (isRecord(record)) background.follow(record);
-        return mapClaudeCodeRecord(record, context);
+        const result = mapClaudeCodeRecord(record, context);
+        if (isRecord(record)) background.follow(record, result?.events ?? []);
+        return result;
       },
+      mayAsk: () => background.mayAsk(),
       waitsForCommands: () => background.hasAnswered && background.runsOnlyCommands,
     };
   },

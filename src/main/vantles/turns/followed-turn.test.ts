@@ -169,13 +169,26 @@ test('every word counts once, however often a connection or a start of the app i
   expect([...second.stored.values()][0]).toMatchObject({ vantleId: 'attic', harnessId: 'claude-code' });
 });
 
+const runs = (...kinds: string[]) => ({
+  type: 'system',
+  subtype: 'background_tasks_changed',
+  tasks: kinds.map((task_type) => ({ task_type })),
+});
+
+test('a sub-agent in the background can ask until it has reported', async () => {
+  const run = new ScriptedRun();
+  run.print(runs('local_agent'), said('m1', 'Somebody looks'), result);
+  const { turn } = follow(run);
+  turn.follow();
+  await sleep(1_500);
+  expect(run.inputs).toEqual([]);
+  run.print(runs(), said('m2', 'Nothing there'), result);
+  await expect.poll(() => run.inputs, { timeout: 5_000 }).toEqual([['', true]]);
+  await turn.release();
+});
+
 test('a turn whose agent left a server running there ends, but not while a command has woken it', async () => {
   const run = new ScriptedRun();
-  const runs = (...kinds: string[]) => ({
-    type: 'system',
-    subtype: 'background_tasks_changed',
-    tasks: kinds.map((task_type) => ({ task_type })),
-  });
   run.print(runs('local_bash'), said('m1', 'It runs'), result);
   const { turn, ends, words } = follow(run);
   turn.follow();

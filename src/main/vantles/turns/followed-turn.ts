@@ -95,7 +95,7 @@ export class FollowedTurn {
   #failure: TurnFailure | undefined;
   /** The run can't go on, whatever it says of its end. */
   #isDoomed = false;
-  #input: 'open' | 'closing' | 'closed';
+  #isInputOpen: boolean;
   /** The harness was to go on with a conversation of its own. */
   #hasResumed: boolean;
   #isOver = false;
@@ -108,7 +108,7 @@ export class FollowedTurn {
     this.#session = { ...binding.session, messages: [] };
     this.#records = this.#recordsOfRun();
     this.#clock = new HarnessClock(Math.max(binding.createdAt, binding.askedAt + 1));
-    this.#input = this.#takesAnswers ? 'open' : 'closed';
+    this.#isInputOpen = this.#takesAnswers;
     this.#hasResumed = binding.session.nativeSessionId !== undefined;
     this.#reach = new RunReach({
       name: parts.vantleName,
@@ -322,8 +322,6 @@ export class FollowedTurn {
     } catch (error) {
       Logger.error('A record of a harness on a Vantle was not understood:', error);
     }
-    // Otherwise it would wait for a further prompt.
-    if (this.#input === 'open' && record['type'] === 'result') this.#input = 'closing';
   }
 
   #apply({ nativeSessionId, messages = [], events = [] }: CliParseResult): void {
@@ -427,12 +425,16 @@ export class FollowedTurn {
     if (this.#isDoomed || this.#isParked || this.binding.isStopping)
       await this.#parts.service.stop(vantleId, runId).catch(ignoreEnded);
     else await this.cards.judgePermissions().catch(ignoreEnded);
-    // One that a command has woken meanwhile says so first.
-    if (this.#input === 'closed' && isLatest && this.#records?.waitsForCommands?.())
-      await this.#parts.service.leaveCommands(vantleId, runId).catch(ignoreEnded);
-    if (this.#input !== 'closing') return;
-    await this.#parts.service.write(vantleId, runId, '', true).catch(ignoreEnded);
-    this.#input = 'closed';
+    // What woke it meanwhile stands in the rest.
+    if (!isLatest) return;
+    if (!this.#isInputOpen) {
+      if (this.#records?.waitsForCommands?.())
+        await this.#parts.service.leaveCommands(vantleId, runId).catch(ignoreEnded);
+    } else if (this.#records?.mayAsk?.() === false && !this.cards.areOpen) {
+      // Otherwise it would wait for a further prompt.
+      await this.#parts.service.write(vantleId, runId, '', true).catch(ignoreEnded);
+      this.#isInputOpen = false;
+    }
   }
 
   async #end({ status, exitCode, failure }: RunEnd): Promise<void> {
@@ -492,7 +494,7 @@ export class FollowedTurn {
     this.#after = 0;
     this.#errors = '';
     this.#failure = undefined;
-    this.#input = this.#takesAnswers ? 'open' : 'closed';
+    this.#isInputOpen = this.#takesAnswers;
     return true;
   }
 
