@@ -1,9 +1,8 @@
-/** The first word of `tar` may be an option without its sign. */
-const PACKS = /^(?:\w*c\w*|-\w*c\w*|--create) |\s(?:-\w*c\w*|--create)\s/;
+const PACKS = /^(?:-\w*c\w*|--create)$/;
 /** As most programs call it, */
 const OUTPUT = /^(?:-o|--output(?:=(.+))?)$/;
 /** and these mean something else by it. */
-const HAS_NO_OUTPUT = /^(?:[ef]?grep|rg|ls|find|git|ps|ssh|scp|sftp|kubectl|oc)$/;
+const HAS_NO_OUTPUT = /^(?:[ef]?grep|rg|ls|find|git|ps|ssh|scp|sftp|kubectl|oc|unzip|rsync)$/;
 /** Then a download goes into another folder. */
 const ELSEWHERE = /^(?:-\w*P|--directory-prefix|--output-dir)/;
 
@@ -13,8 +12,11 @@ export function outputFiles(program: string, args: readonly string[]): string[] 
   const isHere = !args.some((arg) => ELSEWHERE.test(arg));
   const addresses = operands.filter((operand) => isHere && operand.includes('://'));
   switch (program) {
-    case 'tar':
-      return PACKS.test(`${args.join(' ')} `) ? behind(args, /^-?\w*f$|^--file(?:=(.+))?$/) : [];
+    case 'tar': {
+      // The first word may be an option without its sign.
+      const words = args.map((arg, at) => (at === 0 ? arg.replace(/^(?!-)/, '-') : arg));
+      return words.some((word) => PACKS.test(word)) ? behind(words, /^-\w*f$|^--file(?:=(.+))?$/) : [];
+    }
     case 'zip':
       return operands.slice(0, 1);
     case 'curl':

@@ -385,6 +385,7 @@ describe('at Auto Review, the user is asked before', () => {
     // Under another name, and with other words.
     'cp wipe.sh /tmp/new-verdict.sh && sh /tmp/new-verdict.sh',
     'mv wipe.sh packages && sh packages/wipe.sh',
+    'git mv wipe.sh new.sh && sh new.sh',
     "sed 's/each/one/g' wipe.sh > one.sh; bash one.sh",
     "echo 'rm -r data' > a.txt && mv a.txt a.sh && sh a.sh",
     // On another machine.
@@ -1535,6 +1536,13 @@ it('asks again for what a refused command would have taken away, not for other e
     const { reason } = moved.evaluate({ permission: 'bash', commands: [command] });
     expect(reason).toBe(`This command does what you have said no to: ${command}`);
   }
+  // It has copied nothing.
+  const copying = { command: 'cp build.sh wipe.sh && rm -r data', by: 'user' } as const;
+  const { approved } = new PermissionPolicy({ ...options, refused: [copying] }).evaluate({
+    permission: 'bash',
+    commands: ['sh wipe.sh'],
+  });
+  expect(approved).toBe(false);
 });
 
 it("asks before the user's only copies are lost that a command has moved into the project", () => {

@@ -56,7 +56,8 @@ export function writtenBy(step: Pick<ShellSegment, 'tokens'>): string[] {
 
 /** The files whose texts a step writes into another. A folder gets them under their own names. */
 export function copiedBy(step: Pick<ShellSegment, 'tokens'>): { from: readonly string[]; to: string }[] {
-  const words = commandWordsOf(step);
+  const given = commandWordsOf(step);
+  const words = given[0] === 'git' && given[1] === 'mv' ? given.slice(1) : given;
   const operands = segmentOperands(words);
   if (COPIES.test(words[0] ?? '')) {
     const [to = '', ...from] = operands.toReversed();

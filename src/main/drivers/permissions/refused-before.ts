@@ -39,7 +39,7 @@ function lossesOf(commands: readonly string[], folder: string, reader: FileReade
     for (const step of stepsIn(
       text,
       at,
-      { ...reader, written: new Map(), steps: { command: 0, script: 0 } },
+      { ...reader, written: new Map(), copied: new Map(), steps: { command: 0, script: 0 } },
       'command',
     )) {
       const removed = removedBy(step, reader);
