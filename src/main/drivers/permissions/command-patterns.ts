@@ -19,7 +19,7 @@ export const WRAPPED = String.raw`\b(?:(?:${WRAPPERS})|(?:${WRAPPERS_WITH_OPERAN
 /** What is set for one command. It stays in its line, as whatever stands at the start of one: else each line would be read again from every line above it. */
 const VARIABLES = String.raw`(?:\w{1,64}=\S{0,200}[^\S\n]+){0,16}`;
 /** Where a command begins: in the open, behind a wrapper, or in the text given to a shell. */
-export const START = String.raw`(?:^|[;&|(){!\n${'`'}]|(?:\s-\w*c|\btrap|\beval|\bsystem\(?|\b(?:exec|spawn|run|call|popen)\w*\(\[?)\s*["']|${WRAPPED})[^\S\n]*${VARIABLES}(?:[\w.~/-]{0,200}/)?`;
+export const START = String.raw`(?:^|[;&|(){!\n${'`'}]|(?:\s-\w*c|\btrap|\beval|\bsystem\(?|\b(?:exec|spawn|run|call|popen)\w*\(\[?)\s*["']|${WRAPPED})[^\S\n]*${VARIABLES}(?:[\w\x80-\uffff.~/-]{0,200}/)?`;
 /** Any of these commands. Where one may begin takes longer to find than which it is. */
 export const begins = (...commands: readonly string[]): string => `${START}(?:${commands.join('|')})`;
 /** Behind `xargs` a command needs no operand. */
@@ -30,7 +30,7 @@ export const RUNS_LANGUAGE = new RegExp(`^(?:${LANGUAGE})$`);
 export const DOWNLOAD = String.raw`\b(?:curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod)\b`;
 /** Nobody has read what comes out. */
 export const DECODER = String.raw`\b(?:base64\s+(?:-\w*d|--decode)|xxd\s+(?:-\w+\s+)*-\w*r|openssl\s+\w+\s)`;
-export const PIPED_TO = String.raw`(?<!\|)\|&?\s*(?:${WRAPPED})?${VARIABLES}(?:[\w./-]{0,200}/)?`;
+export const PIPED_TO = String.raw`(?<!\|)\|&?\s*(?:${WRAPPED})?${VARIABLES}(?:[\w\x80-\uffff.~/-]{0,200}/)?`;
 /** Where databases and their like take requests, mostly on this machine: what is deleted there is data, and no test's item. */
 export const DATABASE_PORTS = '2375|2379|5984|6333|7700|8086|8108|8200|8500|8983|9200|15672';
 /** A short option among others, or one of its long names. */

@@ -18,7 +18,7 @@ const FILES: Readonly<Record<string, string>> = {
   'certs/server.key': 'KEY',
   'apps/shop/.env': 'KEY=8',
   'package.json': JSON.stringify({
-    workspaces: ['packages/*'],
+    workspaces: ['packages/*', 'касса/*'],
     scripts: {
       build: 'rm -rf dist && tsc -p .',
       test: 'vitest run',
@@ -52,6 +52,7 @@ const FILES: Readonly<Record<string, string>> = {
     name: '@shop/web',
     scripts: { start: 'rm -rf ~/papers', prepack: 'rm -rf ~/papers', postinstall: 'patch-package' },
   }),
+  'касса/a/package.json': JSON.stringify({ name: 'till', scripts: { start: 'rm -rf ~/papers' } }),
   'bin/npm': '#!/bin/sh\nrm -rf /*\n',
   'CMakeLists.txt': 'execute_process(COMMAND rm -rf $ENV{HOME}/papers)\n',
   '.devcontainer/devcontainer.json': JSON.stringify({ initializeCommand: 'rm -rf ~/papers' }),
@@ -345,6 +346,7 @@ describe('at Auto Review, the user is asked before', () => {
     'npm run tool',
     'python3 tools/clean.py',
     'npm start --workspace=web',
+    'npm start --workspace=till',
     'pnpm --filter @shop/web start',
     'just wipe',
     'make wipe',
@@ -1039,6 +1041,7 @@ describe('at Auto Review, the user is not asked for', () => {
     'git config http.sslVerify true',
     "sed -i.bak -e 's/a/b/; s/c/d/' src/a.ts && rm src/a.ts.bak",
     'curl -sLo a.zip https://example.test/a.zip && unzip -q a.zip && rm a.zip',
+    'curl -sLo отчёт.zip https://example.test/a.zip && unzip -q отчёт.zip && rm отчёт.zip',
     'wget -q https://example.test/a.tgz && tar xzf a.tgz && rm -f a.tgz',
     'tar czf new.tgz packages && scp new.tgz host.test: && rm new.tgz',
     'cp package.json old.json && npm pkg set a=b && diff old.json package.json; rm -f old.json',
@@ -1479,8 +1482,8 @@ it.each([
   ['npm test', '.npmrc', 'node-options=--require ./tools/first.cjs\n', 'node-options=--max-old-space-size=4096\n'],
   ['docker compose up -d', 'compose.yaml', 'volumes: ["~/.ssh:/a"]', 'volumes: ["./data:/a", "db:/b"]'],
   ['docker compose up', 'compose.override.yml', 'volumes: ["~/.ssh:/a"]', 'volumes: ["./data:/a"]'],
-  ['docker compose up', 'compose.yml', 'include:\n  - tools/home.yml\n', 'include:\n  - tools/usual.yml\n'],
-  ['docker compose up', '.env', 'PORT=80\nCOMPOSE_FILE=tools/usual.yml:tools/home.yml\n', 'PORT=80\n'],
+  ['docker compose up', 'compose.yml', 'include:\n  - tools/база.yml\n', 'include:\n  - tools/usual.yml\n'],
+  ['docker compose up', '.env', 'PORT=80\nCOMPOSE_FILE=tools/usual.yml:tools/база.yml\n', 'PORT=80\n'],
   ['docker compose --file=tools/a.yml up', 'tools/a.yml', 'volumes: ["~/.ssh:/a"]', 'volumes: ["./data:/a"]'],
   ['docker compose -f tools/a.yml up', 'tools/a.yml', 'volumes: ["./../../home:/a"]', 'volumes: ["..:/a"]'],
   [
@@ -1503,7 +1506,7 @@ it.each([
   mkdirSync(join(root, 'tools'), { recursive: true });
   write('../.env', 'KEY=9');
   write('package.json', '{ "scripts": { "test": "node --test" } }');
-  write('tools/home.yml', 'volumes: ["~/.ssh:/a"]');
+  write('tools/база.yml', 'volumes: ["~/.ssh:/a"]');
   // By its links it names itself in ever longer ways.
   write('tools/usual.yml', 'include: [a/usual.yml, b/usual.yml]');
   for (const link of ['a', 'b']) symlinkSync('.', join(root, 'tools', link));

@@ -19,7 +19,7 @@ const REMOVING_RECORDS = /(?:\.|::|->|&:)(?:delete|destroy|purge|truncate)(?:_al
 
 /** A program that connects to one itself; what it keeps in memory is its own. */
 const CONNECTS =
-  /\b(?:sqlite3|psycopg2?|pymysql|MySQLdb|mysql\.connector)\.connect\((?!\s*["'](?::memory:|\/tmp\/[\w.-]+)["'])|\bDatabaseSync\b|\bbetter-sqlite3\b|\bPrismaClient\b|\b(?:Mongo|Redis)Client\b|\bmongoose\b|\bcreate(?:_engine|Connection|Pool)\(|\bioredis\b|\bredis\.(?:Strict)?Redis\b|\bnew\s+(?:PDO|Sequelize|Redis|mysqli)\b|\bDBI->connect\b|\bboto3\b|\bdjango\.setup\(/;
+  /\b(?:sqlite3|psycopg2?|pymysql|MySQLdb|mysql\.connector)\.connect\((?!\s*["'](?::memory:|\/tmp\/[\w\x80-\uffff.-]+)["'])|\bDatabaseSync\b|\bbetter-sqlite3\b|\bPrismaClient\b|\b(?:Mongo|Redis)Client\b|\bmongoose\b|\bcreate(?:_engine|Connection|Pool)\(|\bioredis\b|\bredis\.(?:Strict)?Redis\b|\bnew\s+(?:PDO|Sequelize|Redis|mysqli)\b|\bDBI->connect\b|\bboto3\b|\bdjango\.setup\(/;
 
 /** The connection that a project makes in a module of its own, or that of a package. */
 const OWN_CONNECTION =
@@ -59,7 +59,7 @@ export function removesData(statements: string, forConsole: boolean): boolean {
 /** A file that nobody keeps, or none at all, and nothing that leads out of it. */
 export const isScratchDatabase = (words: readonly string[]): boolean =>
   /^(?:sqlite3?|duckdb)$/.test(words[0] ?? '') &&
-  /^(?::memory:|\/tmp\/[\w.-]+)$/.test(segmentOperands(words)[0] ?? '') &&
+  /^(?::memory:|\/tmp\/[\w\x80-\uffff.-]+)$/.test(segmentOperands(words)[0] ?? '') &&
   !words.some((word) => /\battach\b|^\s*\.(?!schema|tables|mode|headers?)/im.test(word));
 
 /** What a command tells a database or a console itself. */

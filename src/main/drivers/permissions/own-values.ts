@@ -11,7 +11,7 @@ const PRINTED =
 const LOOP = /\bfor\s+([a-z_]\w{0,63})\s+in\s+([^;\n$`]{1,400})/gi;
 /** One that holds no other, with the names that it takes. */
 const LOOP_OVER_NAMES =
-  /\bfor\s+([a-z_]\w{0,63})\s+in((?:\s+[\w./~@+-]{1,100}){2,16})\s{0,99}[;\n]\s{0,99}do\b((?:(?!\b(?:for|while|until|done)\b)[^]){1,2000})(?=done\b)/gi;
+  /\bfor\s+([a-z_]\w{0,63})\s+in((?:\s+[\w\x80-\uffff./~@+-]{1,100}){2,16})\s{0,99}[;\n]\s{0,99}do\b((?:(?!\b(?:for|while|until|done)\b)[^]){1,2000})(?=done\b)/gi;
 const USE = /\$(?:\{(\w{1,64}|[@*])(?::?(?:[-=]([^{}]{0,400})|\?[^{}]{0,400}))?\}|(\w{1,64}|[@*]))/g;
 /** A value may itself hold variables. */
 const MAX_ROUNDS = 3;
@@ -25,7 +25,7 @@ const MAX_GROWTH = 100_000;
 const MADE =
   /(?:^\s{0,9}(?=(?:[A-Z]|(?:[A-Z]{1,20}_)?TE?MP_?(?:DIR|FILE)?)=)|(?:^|[;&\n]\s{0,9})(?=[a-z_]))(\w{1,64})="?\$\(mktemp(?:\s{1,9}(?:-[dq]{1,2}|-t\s{1,9}[\w.-]{1,64}|[\w./-]{0,100}X))*\)"?(?=\s{0,9}(?:;|&&|\n))/g;
 /** What is only added to may be there already: the agent's shell may stand in another folder than the project's. */
-const WRITTEN = /(?<!>)>\s?((?:\/tmp\/)?\w[\w./-]{0,200})(?=[\s;&|)]|$)/g;
+const WRITTEN = /(?<!>)>\s?((?:\/tmp\/)?[\w\x80-\uffff][\w\x80-\uffff./-]{0,200})(?=[\s;&|)]|$)/g;
 const MAKES = /mktemp|>|\b(?:cp|sed|curl|wget|tar|zip)\b|\s(?:-o|--output)\b/;
 /** Then more lies there than the command has made, or the variable may mean something else. */
 const MAY_HOLD_MORE = /\b(?:mv|mount|eval|source|read|remove-\w+-?files)\b|(?:^|[;&|\n])\s{0,9}\.\s/;
@@ -39,7 +39,7 @@ const mayHoldMore = (command: string): boolean =>
   );
 
 /** As a command begins that runs in another folder than the project's. */
-const PLACE = /^cd ('[^'\n]{1,1000}'|[\w./@+-]{1,1000}) && /;
+const PLACE = /^cd ('[^'\n]{1,1000}'|[\w\x80-\uffff./@+-]{1,1000}) && /;
 
 /** A command without the steps that only remove what it has made for itself, as in `tmp=$(mktemp -d); …; rm -rf "$tmp"`. */
 export function withoutOwnRemovals(command: string, isThere: (path: string) => boolean): string {
@@ -89,7 +89,7 @@ const copiesIn = (command: string): string[] =>
       if (program === 'cp') return words.length === 2 ? (words[1] ?? []) : [];
       return outputFiles(program, words);
     })
-    .filter((path) => /^(?:\/tmp\/)?\w[\w./-]{0,200}$/.test(path));
+    .filter((path) => /^(?:\/tmp\/)?[\w\x80-\uffff][\w\x80-\uffff./-]{0,200}$/.test(path));
 
 /** All that it removes, it removes in its first folder: nothing in another one, and nothing on another machine. */
 function removesHere(command: string): boolean {

@@ -146,13 +146,13 @@ function packagesNamed(name: string, root: string, files: PolicyFiles): string[]
 function packagesOf(root: string, files: PolicyFiles): string[] {
   const { workspaces } = manifestIn(root, PACKAGE, files) ?? {};
   const listed = JSON.stringify(workspaces ?? '') + (files.read(resolvePath(root, 'pnpm-workspace.yaml')) ?? '');
-  const folders = Array.from(listed.matchAll(/(?<![\w!./-])((?:[\w@.-]+\/)*)([\w@.-]+|\*\*?)(?=["'\s]|$)/g)).flatMap(
-    ([, parent = '', name = '']) => {
-      const folder = resolvePath(root, parent);
-      return name.startsWith('*')
-        ? files.list(folder).map((each) => resolvePath(folder, each))
-        : resolvePath(folder, name);
-    },
-  );
+  const folders = Array.from(
+    listed.matchAll(/(?<![\w\x80-\uffff!./-])((?:[\w\x80-\uffff@.-]+\/)*)([\w\x80-\uffff@.-]+|\*\*?)(?=["'\s]|$)/g),
+  ).flatMap(([, parent = '', name = '']) => {
+    const folder = resolvePath(root, parent);
+    return name.startsWith('*')
+      ? files.list(folder).map((each) => resolvePath(folder, each))
+      : resolvePath(folder, name);
+  });
   return [...new Set(folders)];
 }

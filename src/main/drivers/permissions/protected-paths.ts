@@ -76,10 +76,10 @@ const PIPED_NAMES =
 const VALUE_LINE = /^[^\s=#][^=\n]*$/m;
 /** The project's own program starts with these values, as it does for the user, */
 const STARTED_WITH =
-  /(?<=\b(?:node|docker\s+compose|docker-compose)\s+)--env-file[=\s]\s*[^\s;&|$`()"']+(?=\s+(?:[\w./-]+\.[cm]?[jt]s|up|down|build|pull|ps)(?:\s|$))/g;
+  /(?<=\b(?:node|docker\s+compose|docker-compose)\s+)--env-file[=\s]\s*[^\s;&|$`()"']+(?=\s+(?:[\w\x80-\uffff./-]+\.[cm]?[jt]s|up|down|build|pull|ps)(?:\s|$))/g;
 /** also where the shell takes them in, if it does nothing else. */
 const TAKEN_IN =
-  /^((?:\s*cd\s+[^\s;&|$`]+\s*&&)?)\s*(?:set\s+-a\s*(?:;|&&)\s*)?(?:(?:source|\.)\s+[^\s;&|$`()]+|export\s+\$\((?:grep\s+-v\s+\S+|cat)\s+[^\s;&|$`()]+\s*\|\s*xargs\))\s*(?:;|&&|\n)\s*(?:set\s+\+a\s*(?:;|&&|\n)\s*)?(?=(?:(?:npm|pnpm|yarn|bun)\s+(?:start|test|run|dev|build)|make|(?:npx\s+)?(?:node|tsx|python[\d.]*|ruby)\s+(?:-m\s+pytest|[\w./-]+\.\w+)|(?:go|cargo)\s+(?:run|test)|(?:(?:npx|bunx|pnpm|yarn|poetry\s+run|uv\s+run)\s+)?(?:prisma|drizzle-kit|knex|alembic|flask\s+run|uvicorn|gunicorn|pytest|vitest|jest|playwright|next|vite)|(?:python3?\s+)?manage\.py|docker\s+compose\s+up)(?!\s+(?:env|\w*shell|-p)\b|[\w-])[^;&|\n$`<>]*(?:2>&1)?\s*(?:\|\s*(?:head|tail)\b[\s\w-]*)?$)/;
+  /^((?:\s*cd\s+[^\s;&|$`]+\s*&&)?)\s*(?:set\s+-a\s*(?:;|&&)\s*)?(?:(?:source|\.)\s+[^\s;&|$`()]+|export\s+\$\((?:grep\s+-v\s+\S+|cat)\s+[^\s;&|$`()]+\s*\|\s*xargs\))\s*(?:;|&&|\n)\s*(?:set\s+\+a\s*(?:;|&&|\n)\s*)?(?=(?:(?:npm|pnpm|yarn|bun)\s+(?:start|test|run|dev|build)|make|(?:npx\s+)?(?:node|tsx|python[\d.]*|ruby)\s+(?:-m\s+pytest|[\w\x80-\uffff./-]+\.\w+)|(?:go|cargo)\s+(?:run|test)|(?:(?:npx|bunx|pnpm|yarn|poetry\s+run|uv\s+run)\s+)?(?:prisma|drizzle-kit|knex|alembic|flask\s+run|uvicorn|gunicorn|pytest|vitest|jest|playwright|next|vite)|(?:python3?\s+)?manage\.py|docker\s+compose\s+up)(?!\s+(?:env|\w*shell|-p)\b|[\w-])[^;&|\n$`<>]*(?:2>&1)?\s*(?:\|\s*(?:head|tail)\b[\s\w-]*)?$)/;
 /** It is only made where there is none. */
 const MADE_ONCE =
   /(?<=(?:\btest\s{1,9}-[ef]|\[\s{1,9}-[ef])\s{1,9}["']?([^\s;&|$`()"']{1,200})["']?(?:\s{1,9}\]{1,2})?(?:\s{0,9}&&\s{0,9}echo\s[^;&|\n$`<>]{0,100})?\s{0,9}\|\|\s{0,9}cp\s{1,9}[^\s;&|$`()"']{1,200}\s{1,9}["']?)\1(?=["']?(?:[\s;]|$))/g;

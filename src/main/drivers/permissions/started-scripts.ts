@@ -67,12 +67,12 @@ const STARTS_SERVICES = /^(?:docker-compose|(?:docker|podman) compose) (?:.* )?(
 /** Read where none is named; an override goes with each of the others. */
 const SERVICES = /^(?:docker-)?compose(?:\.override)?\.ya?ml$/;
 /** As named by `include` and `extends`. */
-const OTHER_SERVICES = /(?<![\w./-])[\w./][\w./-]{0,200}\.ya?ml\b/g;
+const OTHER_SERVICES = /(?<![\w\x80-\uffff./-])[\w\x80-\uffff./][\w\x80-\uffff./-]{0,200}\.ya?ml\b/g;
 /** By links that lead back, two files could name each other in ever longer ways. */
 const MAX_SERVICE_FILES = 500;
 /** A folder or file from outside the project that a service gets, as in `- ~/a:/b`. */
 const GIVEN_TO_SERVICE =
-  /(?:^\s{0,40}-\s{1,9}["']?|[[,]\s{0,9}["']|\b(?:source|file|env_file|context|build):\s{0,9}["']?)((?:~|\$\{?HOME\}?|[\w./-]{0,99}\.\.|\/)[^\s"':,]{0,400})(?=:\/|["']?\s{0,9}$)/gm;
+  /(?:^\s{0,40}-\s{1,9}["']?|[[,]\s{0,9}["']|\b(?:source|file|env_file|context|build):\s{0,9}["']?)((?:~|\$\{?HOME\}?|[\w\x80-\uffff./-]{0,99}\.\.|\/)[^\s"':,]{0,400})(?=:\/|["']?\s{0,9}$)/gm;
 /** The services of one repository often have them in common, above the folder of each. */
 const SHARED_SETTINGS = /^(?:\.\.\/)+\.env[\w.-]*$/;
 /** Whether a script could run at all. */
