@@ -28,6 +28,8 @@ const CREATION_COMMANDS: ReadonlyMap<string, 'all' | 'last'> = new Map([
   ['tee', 'all'],
   ['cp', 'last'],
 ]);
+/** An archive may come to be all that is left of what is in it. */
+const PACKERS: ReadonlySet<string> = new Set(['tar', 'zip']);
 const DELETE_COMMANDS: ReadonlySet<string> = new Set([
   'rm',
   'rmdir',
@@ -268,9 +270,10 @@ export function writtenFiles(tokens: readonly string[], { appends = true } = {})
 
 function createdOperands(tokens: readonly string[]): string[] {
   const operands = segmentOperands(tokens);
-  const rule = CREATION_COMMANDS.get(commandName(tokens));
+  const name = commandName(tokens);
+  const rule = CREATION_COMMANDS.get(name);
   if (rule === 'all') return operands;
-  if (rule === undefined) return outputFiles(commandName(tokens), tokens.slice(1));
+  if (rule === undefined) return PACKERS.has(name) ? [] : outputFiles(name, tokens.slice(1));
   return operands.length > 1 ? operands.slice(-1) : [];
 }
 

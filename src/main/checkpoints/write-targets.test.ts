@@ -95,7 +95,7 @@ describe('a command is read as shells and interpreters run it', () => {
     'gzip -9 a.txt && gzip -c b.txt >/dev/null',
     'chmod +x a.txt && chmod 755 web/a.txt && chmod -w,u+x b.txt',
     'ln -s a.txt web/link; ln -sf ../../a.txt web/src/; cd web && ln -s src/app.txt',
-    'tar czf all.tgz web && tar -cf web/some.tar a.txt && tar tf all.tgz && tar xOf all.tgz > c.txt',
+    'tar czf all.tgz pdf web; tar -cf web/some.tar a.txt && tar tf all.tgz && tar xOf all.tgz > c.txt',
     'sort -o sorted.txt a.txt; sort a.txt --output=web/sorted.txt; grep -o a.txt b.txt',
     'grep first a.txt',
     'cat a.txt b.txt | wc -l >/dev/null',

@@ -668,11 +668,15 @@ test('what a command made in another folder than the project, the agent may remo
       tool: { messageID: 'm', callID },
     });
     const isAnswered = () => claude.replyPermission.mock.calls.some(([, id]) => id === callID);
-    await vi.waitFor(async () => expect(isAnswered() || (await fixture.listed('t-one')).length > 0).toBe(true));
+    const isShown = async () => (await fixture.listed('t-one')).some(({ id }) => id === callID);
+    await vi.waitFor(async () => expect(isAnswered() || (await isShown())).toBe(true));
     call('completed');
     return isAnswered();
   };
   expect(await run('1', 'echo 1 > new.txt; echo 2 > kept.txt')).toBe(true);
   expect(await run('2', 'rm new.txt')).toBe(true);
-  expect(await run('3', 'rm kept.txt')).toBe(false);
+  expect(await run('3', 'curl -so new.json https://a.test && tar czf old.tgz kept.txt')).toBe(true);
+  expect(await run('4', 'rm new.json')).toBe(true);
+  expect(await run('5', 'rm old.tgz')).toBe(false);
+  expect(await run('6', 'rm kept.txt')).toBe(false);
 });
