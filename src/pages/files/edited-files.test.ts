@@ -321,6 +321,15 @@ test('words that are typed into a copy stay in it when an agent writes it anew',
   expect(Object.fromEntries(disk)).toEqual({ 'de.md': chapter('de', 'New.'), 'en.md': chapter('en') });
 });
 
+test('new words of a file that is gone are not taken for those of one that was like it', async () => {
+  const disk = new Map(['index.ts', 'web/index.ts'].map((path) => [path, chapter('old')]));
+  const { files, write } = openFolder(disk, { 'index.ts': 1, 'web/index.ts': 2 });
+  await write('index.ts', chapter('old', 'New.'));
+  disk.delete('index.ts');
+  await files.saveAll();
+  expect(Object.fromEntries(disk)).toEqual({ 'index.ts': chapter('old', 'New.'), 'web/index.ts': chapter('old') });
+});
+
 test('new words stay with their chapter when chapters are numbered anew', async () => {
   const disk = new Map(['1.md', '2.md'].map((path) => [path, chapter(path)]));
   const { files, start, write } = openFolder(disk);

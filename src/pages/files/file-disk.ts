@@ -42,9 +42,17 @@ function withoutMark(disk: FileDisk): FileDisk {
 
 export function treeDisk(pageApi: PageApi, place: FilePlace): FileDisk {
   const { api, projectId, rest } = reach(pageApi, place);
+  /** Since when the version of a file that lies there is known. */
+  const seen = new Map<string, { modifiedAt: number; at: number }>();
+  const noting = async <T extends { modifiedAt: number } | null>(path: string, looking: Promise<T>): Promise<T> => {
+    const at = Date.now();
+    const found = await looking;
+    if (found && seen.get(path)?.modifiedAt !== found.modifiedAt) seen.set(path, { modifiedAt: found.modifiedAt, at });
+    return found;
+  };
   return withoutMark({
     isFar: parseRemoteScopeKey(place.scopeBucketId) !== undefined,
-    read: (path) => api.invoke('projectFiles:read', projectId, path, ...rest),
+    read: (path) => noting(path, api.invoke('projectFiles:read', projectId, path, ...rest)),
     write: (path, text, revision) => api.invoke('projectFiles:save', projectId, path, text, revision, ...rest),
     async create(path) {
       // Its folders may be gone, too.
@@ -56,11 +64,14 @@ export function treeDisk(pageApi: PageApi, place: FilePlace): FileDisk {
       }
       return api.invoke('projectFiles:createFile', projectId, parentOf(path), lastOf(path), ...rest);
     },
-    changedAt: async (path) => (await api.invoke('projectFiles:getInfo', projectId, path, ...rest)).modifiedAt,
+    changedAt: async (path) =>
+      (await noting(path, api.invoke('projectFiles:getInfo', projectId, path, ...rest))).modifiedAt,
     async find(path, { content, modifiedAt }) {
       // Whatever holds no words yet would be found anywhere.
       if (!/\p{L}/u.test(content)) return undefined;
       let found: { path: string; part: number } | undefined;
+      const known = seen.get(path);
+      const knownAt = known?.modifiedAt === modifiedAt ? known.at : modifiedAt;
       // Whoever moves a file leaves it its folder or its name. The folder may be gone, too.
       const [beside, matches] = await Promise.all([
         api.invoke('projectFiles:list', projectId, parentOf(path), ...rest).catch(() => []),
@@ -70,8 +81,9 @@ export function treeDisk(pageApi: PageApi, place: FilePlace): FileDisk {
       for (const { kind, path: other } of [...beside, ...namesakes]) {
         if (kind !== 'file' || other === path || languageOf(other) !== languageOf(path)) continue;
         const file = await api.invoke('projectFiles:read', projectId, other, ...rest);
-        // What it was copied from is older. A file that is only renamed keeps its time.
-        if (!file || file.modifiedAt < modifiedAt || isAnotherText(content, file.content)) continue;
+        if (!file || isAnotherText(content, file.content)) continue;
+        // A file that is only renamed keeps its time. What lay there before is a copy.
+        if (file.modifiedAt !== modifiedAt && file.modifiedAt < knownAt) continue;
         // A few lines may also begin a longer text.
         if (isAnotherText(file.content, content)) continue;
         // With another number, a chapter may have got another heading.
