@@ -48,7 +48,7 @@ export async function deleteParkedSessions(
       const driver = await accounts.driverForAccount(harnessId, accountId ?? undefined);
       if (asked.has(driver)) return;
       asked.add(driver);
-      const isKnown = driver === atWork && (conversation !== undefined || left.size === 0);
+      const isKnown = driver === atWork && left.size === 0;
       for (const folder of isKnown ? left : [projectPath, ...left]) await forgetIn(driver, folder);
     } catch (error) {
       host.log.error('The session that an earlier agent kept could not be deleted', { threadId, harnessId }, error);

@@ -449,7 +449,7 @@ test.each([
   ['message', 'not gone on yet'],
   ['thread', 'gone on since'],
   ['thread', 'not gone on yet'],
-])('a deleted %s is forgotten in a folder that was left, too, by a thread that has %s', async (what, since) => {
+])('a deleted %s is forgotten in each folder that a thread has worked in, also when it has %s', async (what, since) => {
   const kept = new Map<string, ParkedSession & { folder: string }>();
   const driver = Object.assign(new ScriptedDriver(), {
     holdsSession: async (folder: string, sessionId: string) => kept.get(sessionId)?.folder === folder,
@@ -477,9 +477,10 @@ test.each([
   // The next start knows only what is stored.
   engine.sessionRegistry.clear();
   expect([...kept.values()].map(({ folder }) => folder)).toContain('/there');
-  if (what === 'message') await forget.deleteMessages(...ids, 'second', 'single');
+  // Each session was told of the first message.
+  if (what === 'message') await forget.deleteMessages(...ids, 'first', 'single');
   else await tearDownThread(engine, (await engine.threadManager.getThread(...ids))!);
-  expect([...kept.values()].map(({ folder }) => folder)).not.toContain('/there');
+  expect([...kept.values()]).toEqual([]);
 });
 
 test('what is deleted from a copy is forgotten by its agent, too, which was still learning it', async () => {
