@@ -264,12 +264,15 @@ test('tells that it was made to forget, and what it had heard before is deleted 
   claude.events.length = 0;
   await claude.driver.runCommand(home.project, session, { name: 'clear' }, '', {});
   await claude.next('session.idle');
-  await claude.ask(session, 'Good evening');
+  await claude.ask(session, 'Good evening', { userMessageId: 'evening' });
   const known = await claude.driver.loadMessages(home.project, session);
   expect(formatConversationTranscript(messagesAfterLastCompaction(known))).toMatch(
     /^ASSISTANT: .*\n.*cleared the conversation.*\s+USER: Good evening/,
   );
   expect(holds('Quillfeather')).toBe(true);
+  // A copy of the thread knows what was said since.
+  const all = new Map(known.map(({ id }) => [id, id]));
+  await expect.poll(() => claude.driver.copySession(home.project, session, all, known)).toBeDefined();
   await claude.driver.deleteSession(home.project, session);
   expect(holds('Quillfeather')).toBe(false);
 });

@@ -12,3 +12,7 @@ export const isAsk = (message: AgentMessage): boolean =>
   message.role === 'user' &&
   isShown(message) &&
   !message.parts.some(({ type }) => type === 'user-presentation' || type === 'compaction' || type === 'subagent');
+
+/** Whether the user has had their agent forget the conversation up to here. */
+export const isClearance = ({ parts }: AgentMessage): boolean =>
+  parts.some((part) => part.type === 'compaction' && part.isCleared === true);

@@ -1,3 +1,4 @@
+import { isClearance } from '../../lib/conversation/asks.ts';
 import { type AgentMessage, INLINE_ARTIFACT_ID_PREFIX } from '../../lib/types/agent-message.ts';
 
 /** What stays of a thread when its agent is to go back, or another thread goes on from there. */
@@ -35,7 +36,11 @@ export function cutEntries<Entry extends NativeEntry>(
   const found = new Set(entries.flatMap((entry) => idOf(entry) ?? []));
   const heard = new Set(own.map(({ id }) => id));
   const hasNamelessPrompts = entries.some((entry) => entry.isPrompt && idOf(entry) === undefined);
-  if (!canBeCut(found, { messages, kept }, { heard, hasNamelessPrompts }) || found.isDisjointFrom(kept))
+  // What the user has had it forget needs to be in no record.
+  const cleared = own.findLastIndex((message) => isClearance(message) && kept.has(message.id));
+  const forgotten = new Set(own.slice(0, Math.max(cleared, 0)).map(({ id }) => id));
+  const known = messages.filter(({ id }) => !forgotten.has(id));
+  if (!canBeCut(found, { messages: known, kept }, { heard, hasNamelessPrompts }) || found.isDisjointFrom(kept))
     return undefined;
 
   const firstGone = entries.findIndex((entry) => idOf(entry) !== undefined && !kept.has(idOf(entry) ?? ''));

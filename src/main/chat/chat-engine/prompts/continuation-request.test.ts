@@ -43,6 +43,9 @@ test('a continuation carries everything the user asked since the last answer', (
     references: [{ label: 'a.ts', text: 'code' }],
   });
   expect(pendingContinuationRequest([message('user', 'Old'), message('assistant', 'Answered.')])).toBeUndefined();
+  const cleared = message('assistant', [{ type: 'compaction', isCleared: true }]);
+  const since = [message('user', 'Old'), message('user', '/clear'), cleared, message('user', 'First')];
+  expect(pendingContinuationRequest(since)?.text).toBe('First');
 });
 
 test('an order is said again until an agent has begun with it, whatever the app itself shows below', () => {

@@ -1,3 +1,4 @@
+import { isClearance } from '../../../../lib/conversation/asks.ts';
 import { answeredWords, attachedFiles } from '../../../../lib/conversation/history-recap.ts';
 import { saidAt } from '../../../../lib/conversation/said-at.ts';
 import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
@@ -131,12 +132,12 @@ function joined(asked: readonly ReturnType<typeof requestOf>[]): ContinuationReq
   };
 }
 
-/** What an agent had begun to say when its turn was cut short answers nothing. */
+/** What an agent had begun to say when its turn was cut short answers nothing. What it was to forget needs no answer. */
 function lastAnswer(messages: readonly AgentMessage[]): number {
   let isCut = false;
   return messages.findLastIndex((message) => {
     isCut = message.role === 'assistant' && (isCut || message.error !== undefined);
-    return visibleAnswer(message) !== '' && !(isCut && message.completedAt === undefined);
+    return isClearance(message) || (visibleAnswer(message) !== '' && !(isCut && message.completedAt === undefined));
   });
 }
 

@@ -1,5 +1,5 @@
 import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
-import { isAsk } from '../../../../lib/conversation/asks.ts';
+import { isAsk, isClearance } from '../../../../lib/conversation/asks.ts';
 import type { AgentMessage, AgentPart } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
@@ -347,7 +347,7 @@ export function validateMessageId(value: unknown): string {
   return id;
 }
 
-/** Working traces from the message on go too, whatever turn they belong to. */
+/** Working traces from the message on go too, whatever turn they belong to. What was forgotten before stays so. */
 export function messagesAfterDeletion(
   messages: readonly AgentMessage[],
   messageId: string,
@@ -362,6 +362,6 @@ export function messagesAfterDeletion(
   const later = mode === 'down' ? after.filter(({ unread }) => unread === 'turn') : after;
   const earlier = mode === 'up' ? [] : messages.slice(0, index);
   return [...earlier, ...later].filter(
-    ({ visibility, createdAt }) => visibility !== 'working_trace' || createdAt < target.createdAt,
+    (message) => message.visibility !== 'working_trace' || message.createdAt < target.createdAt || isClearance(message),
   );
 }

@@ -483,6 +483,30 @@ test.each([
   expect([...kept.values()]).toEqual([]);
 });
 
+test('what the user has had an agent forget is told to no other, also when some of it is deleted', async () => {
+  const [claude, codex] = [new ScriptedDriver({ id: 'claude-code' }), new ScriptedDriver({ id: 'codex' })];
+  await using running = await testEngine([claude, codex]);
+  const { engine } = running;
+  await running.createThread('thread');
+  const ids = [TEST_PROJECT, 'thread'] as const;
+  const ask = async (driver: ScriptedDriver, userMessageId: string) => {
+    await engine.sendPrompt(...ids, { harnessId: driver.id }, userMessageId, { userMessageId });
+    await expect.poll(() => engine.threadManager.findThread('thread')?.status).toBe('completed');
+  };
+  claude.play(answer('Ten swans.'), answer('Two ducks.'), (turn) => {
+    turn.accept();
+    const message = turn.message();
+    const part = { id: 'clearance', messageID: message.id, type: 'compaction', auto: false } as const;
+    turn.show(message, { ...part, isCleared: true, summary: 'Cleared' });
+    turn.complete(message);
+    turn.idle();
+  });
+  for (const userMessageId of ['swans', 'ducks', 'clear']) await ask(claude, userMessageId);
+  await engine.units['threads-delete'].deleteMessages(...ids, 'swans', 'single');
+  await ask(codex, 'geese');
+  expect(codex.prompts[0]?.historyRecap).not.toContain('ducks');
+});
+
 test('what is deleted from a copy is forgotten by its agent, too, which was still learning it', async () => {
   const forgotten: string[] = [];
   const driver = Object.assign(new ScriptedDriver(), {
