@@ -751,6 +751,28 @@ test('a quick question is answered beside the thread, and can become a thread', 
   await page.getByRole('heading', { name: 'What 409 means' }).waitFor();
 });
 
+test('a side chat that asks calls for its user, wherever that one is', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Stop sending accepted');
+  await page.keyboard.press('Control+Shift+A');
+  await page.evaluate(() => standIn.held.set('agent:touchTemporaryChat', Promise.withResolvers()));
+  await page.getByRole('textbox', { name: 'Side question' }).fill('Ask me which');
+  await page.keyboard.press('Enter');
+  await open(page, 'Upgrade Fastify');
+  await page.evaluate(() => standIn.held.get('agent:touchTemporaryChat')?.resolve());
+  const notice = page.locator('.notice').getByText(/^The side chat of “Stop sending accepted.*” asks you something\.$/);
+  await notice.waitFor();
+  const calls = page.getByRole('button', { name: /needs? you/ });
+  const waiting = parseInt(await calls.innerText());
+  await calls.click();
+  const card = page.getByRole('region', { name: /^Side chat of Stop sending accepted/ });
+  await card.getByRole('radio', { name: 'The second' }).click();
+  await card.getByRole('button', { name: /^Answer/ }).click();
+  await card.waitFor({ state: 'detached' });
+  await soon(async () => parseInt(await calls.innerText())).toBe(waiting - 1);
+  expect(await notice.count()).toBe(0);
+});
+
 test('an agent that has not told its models yet is not said to offer none', async () => {
   const page = await host.open({ scenario: 'busy' });
   await using _ = await page.addInitScript(() => {

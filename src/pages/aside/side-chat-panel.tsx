@@ -1,12 +1,13 @@
 import { Ellipsis } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { wasRefused } from '../../lib/conversation/unmade-calls.ts';
 import { Card } from '../cards/card.tsx';
 import { MessageField } from '../composer/message-field.tsx';
 import { SettingsPickers } from '../composer/turn-pickers.tsx';
 import { heardAnswer } from '../conversation/heard-words.ts';
 import { Spoken, useNextCard } from '../conversation/spoken-line.tsx';
 import { TurnView } from '../conversation/turn-view.tsx';
-import { makeTurnReader } from '../conversation/turns.ts';
+import { makeTurnReader, type Turn } from '../conversation/turns.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { KeptChats } from './kept-chats.tsx';
 import type { SideChat } from './side-chat.ts';
@@ -53,7 +54,7 @@ function SideChatPanel({ thread, chat }: Pick<DockProps, 'thread'> & { chat: Sid
   // Only what is answered while this is open is news.
   const [followed, setFollowed] = useState<string>();
   if (busy && last && last.id !== followed) setFollowed(last.id);
-  const answer = !busy && last && last.id === followed ? heardAnswer(last) : '';
+  const answer = !busy && last && last.id === followed ? heardEnd(last, chat) : '';
   const text = useStore(chat.typed);
   const scroller = useFollowedEnd(turns);
   const form = useRef<HTMLFormElement>(null);
@@ -158,7 +159,14 @@ function SideChatPanel({ thread, chat }: Pick<DockProps, 'thread'> & { chat: Sid
             <SettingsPickers settings={settings} onChange={chat.settings.set.bind(chat.settings)} />
             <span className="send">
               {busy ? (
-                <button type="button" className="plain" onClick={() => void chat.abort()}>
+                <button
+                  type="button"
+                  className="plain"
+                  onClick={() => {
+                    void chat.abort();
+                    form.current?.querySelector('textarea')?.focus();
+                  }}
+                >
                   Stop
                 </button>
               ) : (
@@ -172,6 +180,13 @@ function SideChatPanel({ thread, chat }: Pick<DockProps, 'thread'> & { chat: Sid
       </form>
     </>
   );
+}
+
+/** What the agent said before it was cut short is no answer. */
+function heardEnd(turn: Turn, { stopped }: SideChat): string {
+  const end = turn.items.at(-1);
+  const isCut = (turn.ask && stopped.has(turn.ask.message.id)) || (end?.kind === 'tool' && wasRefused(end.part.state));
+  return isCut ? 'The side chat was stopped.' : heardAnswer(turn);
 }
 
 function MessageActions({ chat, messageId }: { chat: SideChat; messageId: string }) {

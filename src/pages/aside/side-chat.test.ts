@@ -28,6 +28,25 @@ test('a question that nobody was asked is there again, and one click too many ke
   chat.close();
 });
 
+test('that the user stops an answer is no failure', async () => {
+  vi.stubGlobal('cancelAnimationFrame', () => undefined);
+  const turn = Promise.withResolvers<never>();
+  const invoke = async (channel: string) => {
+    if (channel === 'agent:sendTemporaryPrompt') return turn.promise;
+    if (channel === 'agent:abortTemporaryChat') turn.reject(new Error('Stopped'));
+    return channel === 'agent:loadTemporaryConversation' ? [] : null;
+  };
+  const api = { invoke, on: () => () => undefined } as unknown as PageApi;
+  const notices = new Notices();
+  const chat = new SideChat(api, notices, () => ({ id: 't', projectId: 'p' }) as Thread);
+  chat.typed.set('Why?');
+  const asked = chat.ask();
+  await chat.abort();
+  await asked;
+  expect(notices.list.get()).toEqual([]);
+  chat.close();
+});
+
 test('half a side question outlives the window', async () => {
   const keeper = new TextKeeper();
   const api = { on: () => () => undefined } as unknown as PageApi;

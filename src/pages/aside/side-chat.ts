@@ -30,6 +30,8 @@ export class SideChat {
   readonly settings = new Store<ThreadSettings | null>(null);
   /** The next question, while somebody writes it. */
   readonly typed = new Store('');
+  /** The questions whose answer the user has stopped. */
+  readonly stopped = new Set<string>();
   readonly #api: PageApi;
   readonly #notices: Notices;
   readonly #thread: () => Thread | undefined;
@@ -82,18 +84,22 @@ export class SideChat {
     void this.#findSession(id);
     const answer = await this.#notices.attempt(
       () =>
-        this.#api.invoke(
-          'agent:sendTemporaryPrompt',
-          thread.projectId,
-          thread.id,
-          this.id,
-          this.#settingsOf(thread),
-          text,
-          [],
-          [],
-          undefined,
-          id,
-        ),
+        this.#api
+          .invoke(
+            'agent:sendTemporaryPrompt',
+            thread.projectId,
+            thread.id,
+            this.id,
+            this.#settingsOf(thread),
+            text,
+            [],
+            [],
+            undefined,
+            id,
+          )
+          .catch((error: unknown) => {
+            if (!this.stopped.has(id)) throw error;
+          }),
       `side question ${thread.id}`,
     );
     this.busy.set(false);
@@ -107,6 +113,7 @@ export class SideChat {
 
   async abort(): Promise<void> {
     const thread = this.#thread();
+    this.stopped.add(this.#asked);
     if (thread)
       await this.#notices.attempt(() =>
         this.#api.invoke('agent:abortTemporaryChat', thread.projectId, thread.id, this.id),

@@ -9,6 +9,8 @@ export const sideChatsOf = perWorkspace((workspace) => new SideChats(workspace))
 /** One side chat a thread, kept while the reader looks at other threads. */
 class SideChats {
   readonly all = new Store<ReadonlyMap<string, SideChat>>(new Map());
+  /** The threads whose side chat asks something. Its card stands in none of them. */
+  readonly asking = new Store<readonly string[]>([]);
   readonly #workspace: Workspace;
 
   constructor(workspace: Workspace) {
@@ -28,6 +30,7 @@ class SideChats {
       const content = chat.typed.get();
       unsaved.put(id, content ? { content, from: '' } : null);
     });
+    chat.cards.subscribe(() => this.#noteCards());
     this.all.update((all) => new Map(all).set(threadId, chat));
   }
 
@@ -35,6 +38,12 @@ class SideChats {
   close(threadId: string): void {
     this.all.get().get(threadId)?.close();
     this.all.update((all) => new Map([...all].filter(([id]) => id !== threadId)));
+    this.#noteCards();
     this.open(threadId);
+  }
+
+  #noteCards(): void {
+    const asking = [...this.all.get()].flatMap(([id, chat]) => (chat.cards.get().length ? [id] : []));
+    if (asking.join() !== this.asking.get().join()) this.asking.set(asking);
   }
 }

@@ -1,6 +1,8 @@
 import { X } from 'lucide-react';
 import { needOf } from '../../lib/workspace/thread-needs.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import type { SideChat } from '../aside/side-chat.ts';
+import { sideChatsOf } from '../aside/side-chats.ts';
 import { useThreadName } from '../assistants/run-name.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { threadsAtWork } from '../state/threads.ts';
@@ -29,16 +31,22 @@ export function RailHead() {
 
 /** Every card that waits, answered without leaving the open thread. */
 export function Rail() {
+  const workspace = useWorkspace();
   const {
     threads,
     navigation,
     pauses,
     waiting: { cards, ranOut },
-  } = useWorkspace();
+  } = workspace;
   const all = useStore(threads.known);
   const openId = useSelected(navigation.place, (place) => place.threadId);
   const waiting = callingThreads(all, useStore(cards), useStore(ranOut));
   const asking = waiting.filter((thread) => needOf(thread) === 'answer');
+  const sideChats = sideChatsOf(workspace);
+  const beside = useStore(sideChats.asking).flatMap((id) => {
+    const [thread, chat] = [all.get(id), sideChats.all.get().get(id)];
+    return thread && chat ? { thread, chat } : [];
+  });
   const paused = useStore(pauses.all);
   const latest = [...all.values()].sort((a, b) => b.lastActivity - a.lastActivity);
   const atWork = new Set(threadsAtWork(all));
@@ -54,7 +62,7 @@ export function Rail() {
   return (
     <aside className="dock rail" aria-label="Needs you">
       <div className="scroll" onKeyDown={moveThroughItems}>
-        {!waiting.length && (
+        {!waiting.length && !beside.length && (
           <section>
             <div className="state">
               <Mark name="done" />
@@ -62,6 +70,9 @@ export function Rail() {
             </div>
           </section>
         )}
+        {beside.map(({ thread, chat }) => (
+          <SideCall key={chat.id} thread={thread} chat={chat} />
+        ))}
         {asking.map((thread) => (
           <Call key={thread.id} thread={thread} open={thread.id === openId} />
         ))}
@@ -80,6 +91,22 @@ export function Rail() {
 }
 
 const NO_CARDS = [] as const;
+
+function SideCall({ thread, chat }: { thread: Thread; chat: SideChat }) {
+  const workspace = useWorkspace();
+  const cards = useStore(chat.cards);
+  const name = `Side chat of ${useThreadName(thread)}`;
+  return (
+    <section aria-label={name}>
+      <button type="button" className="from" title={name} onClick={() => workspace.openSideChat(thread.id)}>
+        <span className="name">{name}</span>
+      </button>
+      {cards.map((card) => (
+        <Card key={card.id} card={card} thread={thread} />
+      ))}
+    </section>
+  );
+}
 
 function Call({ thread, open }: { thread: Thread; open: boolean }) {
   const workspace = useWorkspace();

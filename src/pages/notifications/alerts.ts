@@ -1,6 +1,7 @@
 import type { NotificationPayload, NotificationSound } from '../../lib/types/notification.ts';
 import { GLOBAL_BROWSER_PROJECT_ID, type ThreadStatus } from '../../lib/types/thread.ts';
 import { dispatcherOf } from '../../lib/workspace/dispatch-chain.ts';
+import { sideChatsOf } from '../aside/side-chats.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { playNotes } from '../ui/play-notes.ts';
 
@@ -14,7 +15,9 @@ const NOTES: Record<NotificationSound, readonly number[]> = {
   default: [660, 880],
 };
 
-interface Shown extends NotificationPayload {
+type Subject = Pick<NotificationPayload, 'kind' | 'projectId' | 'threadId' | 'temporaryChatId'>;
+
+interface Shown extends Subject {
   /** How the thread stood then; absent where that is not known, or a side chat's own news. */
   status: ThreadStatus | undefined;
 }
@@ -30,7 +33,7 @@ export function followAlerts(workspace: Workspace): void {
     playNotes(NOTES[kind], VOLUME);
   };
   api.on('notification:playSound', sound);
-  const isInView = ({ kind, projectId, threadId, temporaryChatId }: NotificationPayload): boolean => {
+  const isInView = ({ kind, projectId, threadId, temporaryChatId }: Subject): boolean => {
     const { sheet, threadId: open, dock, rail } = navigation.place.get();
     // The global browser shows the conversation of a tab in its side.
     const isBeside = projectId === GLOBAL_BROWSER_PROJECT_ID && sheet?.kind === 'page';
@@ -40,8 +43,8 @@ export function followAlerts(workspace: Workspace): void {
     return open === threadId && (!sheet || isBeside) && (!temporaryChatId || (dock === 'aside' && !rail));
   };
   /** The rail lists what waits and what has ended. */
-  const isInRail = ({ kind, temporaryChatId }: NotificationPayload): boolean =>
-    navigation.place.get().rail && !temporaryChatId && kind !== 'error';
+  const isInRail = ({ kind, temporaryChatId }: Subject): boolean =>
+    navigation.place.get().rail && (!temporaryChatId || kind === 'attention') && kind !== 'error';
   const shown = new Map<string, Shown>();
   const dismissWhere = (isOver: (news: Shown) => boolean): void => {
     for (const [id, news] of shown) {
@@ -72,24 +75,44 @@ export function followAlerts(workspace: Workspace): void {
     }
     before = now;
   });
+  const tell = (id: string, news: Shown, message: string, open: () => void): void => {
+    const { kind } = news;
+    sound(kind === 'error' || kind === 'attention' ? 'issue' : 'success');
+    if (isInRail(news)) return notices.say(message, id);
+    shown.set(id, news);
+    notices.add({
+      id,
+      kind: kind === 'error' ? 'error' : kind === 'attention' ? 'asks' : 'info',
+      message,
+      action: { label: 'Open', run: open },
+    });
+  };
+  // What a side chat asks leaves its thread as it is.
+  const { asking } = sideChatsOf(workspace);
+  let asked: readonly string[] = [];
+  asking.subscribe(() => {
+    const [earlier, now] = [asked, (asked = asking.get())];
+    dismissWhere((news) => Boolean(news.temporaryChatId) && news.kind === 'attention' && !now.includes(news.threadId));
+    for (const threadId of now) {
+      const thread = threads.get(threadId);
+      if (!thread || earlier.includes(threadId)) continue;
+      const { projectId, title } = thread;
+      const news: Shown = { kind: 'attention', projectId, threadId, temporaryChatId: 'side', status: undefined };
+      const message = `The side chat of “${title}” asks you something.`;
+      if (!isInView(news)) tell(`side-chat-${threadId}`, news, message, () => workspace.openSideChat(threadId));
+    }
+  });
   api.on('notification:show', (news, focused) => {
     if (!focused || isInView(news)) return;
     const { kind, title, body, threadId } = news;
-    const isTrouble = kind === 'error' || kind === 'attention';
-    sound(isTrouble ? 'issue' : 'success');
-    const id = `thread-${threadId}`;
     // The reason of a failure does not tell whose it is.
     const name = threads.get(threadId)?.title;
     const place = name && !`${title} ${body}`.includes(name) ? ` in “${name}”` : '';
     const isWhole = kind !== 'error' && name !== undefined && body.startsWith(`${name} `) && body.endsWith('.');
     const message = isWhole ? body : `${title}${place}: ${body}`;
-    if (isInRail(news)) return notices.say(message, id);
-    shown.set(id, { ...news, status: news.temporaryChatId ? undefined : threads.get(threadId)?.status });
-    notices.add({
-      id,
-      kind: kind === 'error' ? 'error' : kind === 'attention' ? 'asks' : 'info',
-      message,
-      action: { label: 'Open', run: () => void workspace.openNews(news) },
+    const { status } = threads.get(threadId) ?? {};
+    tell(`thread-${threadId}`, { ...news, status: news.temporaryChatId ? undefined : status }, message, () => {
+      void workspace.openNews(news);
     });
   });
 }

@@ -481,8 +481,7 @@ export class Workspace {
   nextWaiting(): void {
     const { cards, ranOut } = this.waiting;
     const waiting = callingThreads(this.threads.known.get(), cards.get(), ranOut.get());
-    // A side chat's card stands in no thread.
-    const beside = [...sideChatsOf(this).all.get()].flatMap(([id, chat]) => (chat.cards.get().length ? [id] : []));
+    const beside = sideChatsOf(this).asking.get();
     const stops = [...beside, ...waiting];
     const { threadId } = this.navigation.place.get();
     const open = waiting.findIndex(({ id }) => id === threadId);
@@ -492,11 +491,14 @@ export class Workspace {
     const last = document.activeElement?.closest('.side-chat .card') ? beside.indexOf(threadId ?? '') : ofThread;
     const next = stops[(last + 1) % stops.length];
     if (!next) return this.notices.say('All caught up.', 'next waiting');
-    if (typeof next === 'string') {
-      this.navigation.openThread(next);
-      this.navigation.openDock('aside');
-    } else if (asks(next)) this.navigation.openWaiting(next.id);
+    if (typeof next === 'string') this.openSideChat(next);
+    else if (asks(next)) this.navigation.openWaiting(next.id);
     else this.navigation.openThread(next.id);
+  }
+
+  openSideChat(threadId: string): void {
+    this.navigation.openThread(threadId);
+    this.navigation.openDock('aside');
   }
 
   /** A thread that was made before any agent had answered gets its model once one has; answers the thread as it is then. */

@@ -1,5 +1,6 @@
 import { FolderPlus, MessageSquarePlus, PanelLeftClose, PanelLeftOpen, Plus, Search, Settings } from 'lucide-react';
 import type { ComponentProps, MouseEvent } from 'react';
+import { sideChatsOf } from '../aside/side-chats.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { hasChats, threadsAtWork } from '../state/threads.ts';
 import { callingThreads, type CardMap } from '../state/waiting.ts';
@@ -20,7 +21,8 @@ const NO_CARDS: CardMap = new Map();
 export function ThreadsHead() {
   const workspace = useWorkspace();
   const ranOut = useStore(workspace.waiting.ranOut);
-  const waiting = useSelected(workspace.threads.known, (all) => callingThreads(all, NO_CARDS, ranOut).length);
+  const calling = useSelected(workspace.threads.known, (all) => callingThreads(all, NO_CARDS, ranOut).length);
+  const waiting = calling + useStore(sideChatsOf(workspace).asking).length;
   const keys = useKeys();
   const call = waiting === 1 ? 'needs you' : waiting ? 'need you' : 'All caught up';
   return (
