@@ -8,7 +8,8 @@ import { look, type Sight, type Thing } from './sight.ts';
 
 /** What a person has made, and what it is called. */
 const MADE = {
-  thread: 'SELECT id, title FROM threads',
+  // The window's browser has one of its own, which comes with the first conversation about a tab.
+  thread: "SELECT id, title FROM threads WHERE id <> 'browser-global-thread'",
   // Orvo's own first words go, and come again later, where its agent can't start.
   message: "SELECT id, thread_id FROM agent_messages WHERE id <> 'orvo-first-run'",
   project: 'SELECT id, name FROM projects',
