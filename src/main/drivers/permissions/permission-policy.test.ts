@@ -322,6 +322,12 @@ describe('PermissionPolicy', () => {
       {},
       /^Recursive or destructive command requires explicit approval: rm -rf \/h$/,
     ],
+    // The reason has it as it would run, also where some of its steps do no harm.
+    [
+      { permission: 'bash', commands: ['git commit -m "Tidy"; date > new; rm new; rm -rf /h'] },
+      {},
+      /: git commit -m "Tidy"; date > new; rm new; rm -rf \/h$/,
+    ],
   ])('still asks with %j', (request, options, reason) => {
     expect(judge(request, { workspaceRoots: ['/p/ws'], ...options })).toMatchObject({
       approved: false,

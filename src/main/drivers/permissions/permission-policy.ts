@@ -196,7 +196,8 @@ export class PermissionPolicy {
     if (isDestructivePermission(permission))
       return ask({ reason: `Destructive permission requires explicit approval: ${permission}`, risk });
 
-    if (commands.some(isDestructiveCommand)) return this.evaluateDestructiveCommands(request, loss, approve, ask);
+    if (commands.some(isDestructiveCommand))
+      return this.evaluateDestructiveCommands({ ...request, asked: asked.commands }, loss, approve, ask);
     if (loss !== undefined) return ask(loss);
 
     const listed = unclassifiedTool === undefined ? this.listedScratchFolders(request) : undefined;
@@ -225,18 +226,18 @@ export class PermissionPolicy {
 
   /** Removals of the session's own work pass, but open no way for what else the request does. */
   private evaluateDestructiveCommands(
-    { permission, paths, commands, risk, unclassifiedTool }: ReadRequest,
+    { permission, paths, commands, asked, risk, unclassifiedTool }: ReadRequest & { asked: readonly string[] },
     loss: Denial | undefined,
     approve: (reason: string) => PermissionDecision,
     ask: (denial: Denial) => PermissionDecision,
   ): PermissionDecision {
     const remainders = commands.map((command) => readRemovals(command, this.owned));
-    const unproven = commands.find(
+    const unproven = commands.findIndex(
       (command, index) => remainders[index] === undefined && isDestructiveCommand(command),
     );
-    if (unproven !== undefined)
+    if (unproven >= 0)
       return ask({
-        reason: `Recursive or destructive command requires explicit approval: ${unproven}`,
+        reason: `Recursive or destructive command requires explicit approval: ${asked[unproven]}`,
         risk: 'critical',
       });
     const others = paths.filter((path) => !this.owned.isConfinedDeletionTarget(this.owned.resolve(path)));
