@@ -388,6 +388,7 @@ describe('at Auto Review, the user is asked before', () => {
     'cp wipe.sh /tmp/new-verdict.sh && sh /tmp/new-verdict.sh',
     'mv wipe.sh packages && sh packages/wipe.sh',
     'git mv wipe.sh new.sh && sh new.sh',
+    'rsync -a wipe.sh /tmp/new-verdict.sh; sh /tmp/new-verdict.sh',
     "sed 's/each/one/g' wipe.sh > one.sh; bash one.sh",
     "echo 'rm -r data' > a.txt && mv a.txt a.sh && sh a.sh",
     // On another machine.

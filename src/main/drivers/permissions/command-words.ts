@@ -8,7 +8,7 @@ import { LANGUAGE, SHELL } from './command-patterns.ts';
 /** Signs and words of the shell, and variables. */
 const BEFORE_COMMAND = /^(?:then|do|else|if|while|until|coproc|!|\{|\(|[\w-]+\(\)|[\w*|"'-]+\)|\w+=.*)$/s;
 const RUNS_FILE = new RegExp(`^(?:${SHELL}|${LANGUAGE}|source|\\.)$`, 'i');
-const COPIES = /^(?:cp|mv|install)$/;
+const COPIES = /^(?:cp|mv|install|rsync)$/;
 /** They print what they read, or a part of it, maybe in other words. */
 const PASSES_ON = /^(?:cat|head|tail|sed|g?awk|tr|grep|envsubst)$/;
 const INPUT = /(?:^|\s)<\s?([^\s<(]\S*)/;
