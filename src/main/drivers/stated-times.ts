@@ -1,4 +1,4 @@
-/** Times as the notices of agents state them, by the clock of this machine. */
+/** Times as the notices of agents state them. */
 
 /** A limit that is due by the clock may not be lifted on every server yet. */
 const PROPAGATION_WINDOW_MS = 10 * 60_000;
@@ -35,12 +35,22 @@ export function timeOf([hourText, minuteText, half]: readonly (string | undefine
   return { hour: (hour % 12) + (half?.toLowerCase() === 'p' ? 12 : 0), minute };
 }
 
-export function nextTimeOfDay({ hour, minute }: TimeOfDay, now: number): number {
-  const reset = new Date(now);
-  reset.setHours(hour, minute, 0, 0);
-  if (reset.getTime() > now) return reset.getTime();
-  if (now - reset.getTime() <= PROPAGATION_WINDOW_MS) return now + PROPAGATION_COOLDOWN_MS;
+/** By the clock of the named place: an agent may work on a machine that has another one than this. */
+export function clockAt(now: number, zone = Temporal.Now.timeZoneId()): Temporal.ZonedDateTime {
+  try {
+    return Temporal.Instant.fromEpochMilliseconds(now).toZonedDateTimeISO(zone);
+  } catch {
+    const own = Temporal.Now.timeZoneId();
+    // A computer may have none set.
+    return clockAt(now, zone === own ? 'UTC' : own);
+  }
+}
+
+export function nextTimeOfDay(time: TimeOfDay, now: number, zone?: string): number {
+  const reset = clockAt(now, zone).withPlainTime(time);
+  const { epochMilliseconds } = reset;
+  if (epochMilliseconds > now) return epochMilliseconds;
+  if (now - epochMilliseconds <= PROPAGATION_WINDOW_MS) return now + PROPAGATION_COOLDOWN_MS;
   // By the calendar, since a day may have 23 or 25 hours.
-  reset.setDate(reset.getDate() + 1);
-  return reset.getTime();
+  return reset.add({ days: 1 }).epochMilliseconds;
 }

@@ -393,13 +393,20 @@ test('failures are told apart, with the time they end', () => {
   expect(claudeSessionLimitResetAt('resets 13:05 pm', at(1))).toBeUndefined();
   // Due already, but perhaps not on every server.
   expect(claudeSessionLimitResetAt('resets 3pm', at(15, 2))).toBe(at(15, 3));
-  const weekly = "You've hit your weekly limit · resets May 8, 10am (Europe/Berlin)";
+  const weekly = "You've hit your weekly limit · resets May 8, 10am";
   expect([at(9), at(10 + 72, 1)].map((now) => claudeSessionLimitResetAt(weekly, now))).toEqual([
     at(10 + 72),
     undefined,
   ]);
   const newYear = new Date(2027, 0, 2, 1, 26).getTime();
   expect(claudeSessionLimitResetAt('resets Jan 2, 1:26am', newYear - 86_400_000 * 3)).toBe(newYear);
+  // On another machine the clock may be another one.
+  const noon = Date.UTC(2026, 4, 5, 12);
+  expect(
+    ['1pm (UTC)', '9:30pm (Asia/Tokyo)', 'May 6, 2am (America/New_York)'].map((time) =>
+      new Date(claudeSessionLimitResetAt(`resets ${time}`, noon) ?? 0).toISOString(),
+    ),
+  ).toEqual(['2026-05-05T13:00:00.000Z', '2026-05-05T12:30:00.000Z', '2026-05-06T06:00:00.000Z']);
   expect(claudeSessionLimitIssue("You've hit your 5-hour limit · resets 1pm (UTC)")).toMatchObject({
     kind: 'quota',
     retryAt: expect.any(Number),

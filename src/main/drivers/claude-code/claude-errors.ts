@@ -2,27 +2,29 @@ import { classifyProviderIssue, harnessFailureIssue } from '../../../lib/provide
 import type { AgentProviderIssueKind, ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { RateLimitWindow } from '../../../lib/types/providers/account-usage.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
-import { monthOf, nextTimeOfDay, timeOf } from '../stated-times.ts';
+import { clockAt, monthOf, nextTimeOfDay, timeOf } from '../stated-times.ts';
 import { CLAUDE_HARNESS_ID } from './claude-messages.ts';
 
 /** Versions name the limit in many ways: "your session limit", "your 5-hour limit". One on spending does not reset by itself. */
 const SESSION_LIMIT = /you(?:['’]ve| have) hit your (?:(?!spend\b)[\w-]+ ){0,3}limit\b|session limit reached/i;
 /** A full hour comes without its minutes. The day stands before it unless that is within 24 hours. */
-const RESET_TIME = /\bresets\s+(?:([a-z]{3,})\s+(\d{1,2}),\s+)?(\d{1,2})(?::(\d{2}))?\s*([ap])m\b/i;
+const RESET_TIME =
+  /\bresets\s+(?:([a-z]{3,})\s+(\d{1,2}),\s+)?(\d{1,2})(?::(\d{2}))?\s*([ap])m\b(?:\s+\(([\w/+-]+)\))?/i;
 /** No limit lasts longer: a day that has just passed is none of the next year. */
 const LONGEST_LIMIT_MS = 40 * 86_400_000;
 
-/** The time that a notice such as "resets 3:05 pm" or "resets Jan 5, 10am" names. */
+/** The time that a notice such as "resets 3:05 pm" or "resets Jan 5, 10am" names, by the clock of the place that follows. */
 export function claudeSessionLimitResetAt(message: string, now: number): number | undefined {
-  const [, monthWord, day, hour, minute = '0', half] = RESET_TIME.exec(message) ?? [];
+  const [, monthWord, day, hour, minute = '0', half, zone] = RESET_TIME.exec(message) ?? [];
   const time = timeOf([hour, minute, half]);
   if (!time) return undefined;
-  if (monthWord === undefined) return nextTimeOfDay(time, now);
-  const month = monthOf(monthWord);
-  const year = new Date(now).getFullYear();
-  return [year, year + 1]
-    .map((each) => new Date(each, month, Number(day), time.hour, time.minute).getTime())
-    .find((reset) => month !== -1 && reset > now && reset < now + LONGEST_LIMIT_MS);
+  if (monthWord === undefined) return nextTimeOfDay(time, now, zone);
+  const date = { month: monthOf(monthWord) + 1, day: Number(day) };
+  if (date.month === 0 || date.day === 0) return undefined;
+  const today = clockAt(now, zone);
+  return [today, today.add({ years: 1 })]
+    .map((each) => each.with(date).withPlainTime(time).epochMilliseconds)
+    .find((reset) => reset > now && reset < now + LONGEST_LIMIT_MS);
 }
 
 export function claudeSessionLimitIssue(
