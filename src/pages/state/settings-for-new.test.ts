@@ -38,3 +38,18 @@ test('a first thread takes an added provider, which has its key, before the mode
   } as unknown as Workspace;
   expect(settingsForNew(workspace, 'p')).toMatchObject({ harnessId: 'codex', providerId: 'tdl-company' });
 });
+
+test('a new thread leaves the model of a provider that was deleted for an agent that can begin, but for no other sign-in', () => {
+  const gone = { harnessId: 'pi', providerId: 'tdl-company', modelId: 'large' };
+  const row = { id: 'pi', status: 'available', signIn: { state: 'unknown', accounts: [] } };
+  const begun = (state: string) => {
+    const workspace = {
+      settings: { config: new Store({ agentDefaults: { syncFromThreadChanges: false, seniorEngineer: gone } }) },
+      threads: { all: new Store(new Map([['t', { id: 't', projectId: 'p', lastActivity: 1, settings: gone }]])) },
+      harnesses: { rows: new Store([row, { id: 'codex', status: 'available', signIn: { state, accounts: [] } }]) },
+      catalogs: { list: new Store([{ id: 'openai', harnessId: 'codex', models: [{ id: 'small' }] }]) },
+    } as unknown as Workspace;
+    return settingsForNew(workspace, 'p')?.harnessId;
+  };
+  expect(['authenticated', 'unauthenticated'].map(begun)).toEqual(['codex', 'pi']);
+});

@@ -53,21 +53,29 @@ function firstOffer({ harnesses, catalogs }: Workspace): ThreadSettings | undefi
   return catalog?.models[0] && selectModel(catalog, catalog.models[0], {});
 }
 
-/** The first that has models, if possible one that needs no sign-in before. A provider added by its address has its own key. */
+/** The first that has models, if possible one that needs no sign-in before. */
 export function firstReady(catalogs: Catalogs, rows: readonly HarnessDetectionRow[]): ProviderCatalog | undefined {
-  const signedOut = rows.filter((row) => row.signIn?.state === 'unauthenticated').map((row) => row.id);
-  const offers = catalogs.filter((each) => each.models.length);
-  const isReady = ({ id, harnessId, catalogStatus }: ProviderCatalog) =>
-    catalogStatus !== 'unavailable' && (isReroruvCustomProviderId(id) || !signedOut.includes(harnessId));
-  return offers.find(isReady) ?? offers[0];
+  return catalogs.find((each) => isReady(each, rows)) ?? catalogs.find((each) => each.models.length);
+}
+
+/** Whether a message can go there at once. A provider added by its address has its own key. */
+export function isReady(
+  { id, harnessId, catalogStatus, models }: ProviderCatalog,
+  rows: readonly HarnessDetectionRow[],
+): boolean {
+  const isSignedOut = rows.find((row) => row.id === harnessId)?.signIn?.state === 'unauthenticated';
+  return models.length > 0 && catalogStatus !== 'unavailable' && (isReroruvCustomProviderId(id) || !isSignedOut);
 }
 
 /** Whether the agent was uninstalled, removed or switched off since, or no longer offers the model. */
 export function isGone({ harnesses, catalogs }: Workspace, settings: ThreadSettings): boolean {
-  const row = harnesses.rows.get()?.find(({ id }) => id === settings.harnessId);
+  const rows = harnesses.rows.get() ?? [];
+  const row = rows.find(({ id }) => id === settings.harnessId);
   if (row && (row.status === 'not_found' || row.enabled === false)) return true;
   const list = catalogs.list.get();
   const own = list.filter(({ harnessId }) => harnessId === settings.harnessId);
-  if (!own.length) return !row && list.length > 0;
+  // Without a provider an agent offers nothing. It is left only for one that needs none.
+  const hasNobody = row?.signIn?.accounts.length === 0;
+  if (!own.length) return row ? hasNobody && list.some((each) => isReady(each, rows)) : list.length > 0;
   return own.every(({ catalogStatus }) => catalogStatus !== 'unavailable') && !findModel(own, settings);
 }
