@@ -32,6 +32,7 @@ test.each([
     new ScopeRootUnavailableError({ category: 'missing' }).message,
     /^This scope’s folder can’t be used: The folder is gone\. Run "Repair worktree"/,
   ],
+  ['Pi model is unavailable: tdl-lab/open/large-2.1', /^TDL Pi can’t use the model open\/large-2\.1: its provider/],
   ['exceeded retry limit, last status: 429 Too Many Requests', /takes no more requests/],
   ["ENOENT: no such file or directory, lstat '/home/ada/shop'", /^\/home\/ada\/shop is not there\.$/],
 ])('%s', (raw, words) => {

@@ -1,8 +1,13 @@
+import { UNAVAILABLE_MODEL } from './providers/provider-issue.ts';
 import { CRASHED_TURN_MESSAGE } from './types/checkpoint.ts';
 
 /** The app's own terms: stored turns and other machines are recognised by them, and their readers get plainer ones. */
 const OWN_TERMS: readonly (readonly [from: string | RegExp, to: string])[] = [
   [CRASHED_TURN_MESSAGE, 'Reroruv ended before the agent had finished.'],
+  [
+    new RegExp(`${UNAVAILABLE_MODEL}[^/\\s]+/(\\S+)`),
+    'TDL Pi can’t use the model $1: its provider isn’t connected, or no longer offers it.',
+  ],
   [/Managed scope root unavailable \([\w-]+\): /, 'This scope’s folder can’t be used: '],
   [/\bmanaged checkout(?: directory)?\b/, 'folder'],
   [

@@ -449,13 +449,16 @@ test('a thread whose only provider was deleted goes on with the one that is conn
   await open(page, 'Upgrade Fastify');
   await page.evaluate(() => {
     const [catalog] = standIn.world.catalogs;
-    standIn.emit('agent:event', { type: 'providerCatalog.updated', projectId: 'ledger-api', catalogs: [] });
+    const catalogs = [{ ...catalog!, harnessId: 'claude-code' }];
+    standIn.emit('agent:event', { type: 'providerCatalog.updated', projectId: 'ledger-api', catalogs });
     const settings = { harnessId: 'pi', providerId: 'tdl-lab', modelId: 'large' };
     const lastError = 'Pi model is unavailable: tdl-lab/large';
     standIn.changeThread('fastify', { status: 'failed', lastError, settings });
     const models = [{ ...catalog!.models[0]!, id: 'new', name: 'Newcomer' }];
     standIn.world.catalogs.splice(0, Infinity, { ...catalog!, harnessId: 'pi', id: 'anthropic', models });
   });
+  // Its own agent has none to choose from.
+  await page.getByRole('button', { name: 'Another agent…' }).waitFor();
   await page.getByRole('button', { name: 'Connect the provider' }).click();
   const dialog = page.getByRole('dialog', { name: 'Connect a provider' });
   await dialog.getByLabel('API key').fill('sk-ant-api03-4711');

@@ -29,6 +29,7 @@ import { signsInHere } from '../harnesses/harness-facts.ts';
 import { useStageFailed } from '../planning/planned.ts';
 import { providerKey } from '../providers/providers.ts';
 import { goesOnAt } from '../state/pauses.ts';
+import { isReady } from '../state/settings-for-new.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { markOfCard } from '../state/waiting.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -206,7 +207,15 @@ function Standstill({
   const paused = thread.status === 'working-paused';
   const now = useNow(paused ? 60_000 : null);
   const when = useWhen();
-  const hasAgents = useSelected(catalogs.list, (list) => list.some((each) => each.harnessId !== list[0]?.harnessId));
+  const rows = useStore(harnesses.rows) ?? [];
+  // Who is signed in on another machine isn't known here.
+  const signIns = isRemoteVantleId(thread.settings?.vantleId) ? [] : rows;
+  const hasAgents = useSelected(catalogs.list, (list) =>
+    list.some((each) => each.harnessId !== thread.settings?.harnessId && isReady(each, signIns)),
+  );
+  const hasModels = useSelected(catalogs.list, (list) =>
+    list.some((each) => each.harnessId === thread.settings?.harnessId && each.models.length > 0),
+  );
   const hasProviders = useSelected(catalogs.list, (list) =>
     list.some((each) => each.harnessId === thread.settings?.harnessId && each.id !== thread.settings.providerId),
   );
@@ -243,7 +252,7 @@ function Standstill({
   /** The pick below the message that may help. */
   const other = brokenScope
     ? undefined
-    : lacksModel || isModelUnknown
+    : isModelUnknown || (lacksModel && hasModels)
       ? 'Model'
       : hasAccounts && OF_AN_ACCOUNT.includes(kind)
         ? 'Account'
