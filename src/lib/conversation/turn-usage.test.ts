@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { aggregateTurnUsage, preserveMirrorToolStamps } from './turn-usage.ts';
+import { aggregateTurnUsage, lastContextUsed, preserveMirrorToolStamps } from './turn-usage.ts';
 import type { AgentMessage, ToolPart } from '../types/agent-message.ts';
 import type { NormalizedUsage } from '../types/usage.ts';
 
@@ -20,6 +20,12 @@ const response = (createdAt: number, fields: Partial<AgentMessage>): AgentMessag
   parts: [],
   createdAt,
   ...fields,
+});
+
+test('a context is as full as the last answer told, until it is cleared', () => {
+  const part = { id: 'p', messageID: '3', type: 'compaction', auto: false, isCleared: true } as const;
+  const said = [response(1, { contextUsed: 90 }), response(2, {}), response(3, { parts: [part] })];
+  expect([lastContextUsed(said.slice(0, 2)), lastContextUsed(said)]).toEqual([90, undefined]);
 });
 
 test('a turn costs what all its responses cost together', () => {

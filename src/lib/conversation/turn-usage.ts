@@ -6,6 +6,7 @@ import type {
   TotalSemantics,
   UsageCategories,
 } from '../types/usage.ts';
+import { isClearance } from './asks.ts';
 
 export interface CostAccounting {
   costStatus: CostStatus;
@@ -145,3 +146,7 @@ function forEachStoredPart(
     }
   }
 }
+
+/** How full the context was at last, in tokens. Once the user has cleared it, only the next answer tells. */
+export const lastContextUsed = (messages: readonly AgentMessage[]): number | undefined =>
+  messages.findLast((message) => message.contextUsed || isClearance(message))?.contextUsed;

@@ -1,3 +1,4 @@
+import { lastContextUsed } from '../../lib/conversation/turn-usage.ts';
 import type { UsageFigures } from '../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -86,10 +87,7 @@ function useContextFill(
   const { catalogs } = useWorkspace();
   const isOfModel = ({ harnessId, modelId }: AgentMessage) =>
     harnessId === settings.harnessId && modelId === settings.modelId;
-  const lastUsed = useSelected(
-    conversation.shown,
-    ({ messages }) => messages.findLast((message) => message.contextUsed)?.contextUsed,
-  );
+  const lastUsed = useSelected(conversation.shown, ({ messages }) => lastContextUsed(messages));
   const lastSize = useSelected(
     conversation.shown,
     ({ messages }) => messages.findLast((message) => message.contextWindow && isOfModel(message))?.contextWindow,

@@ -1,4 +1,5 @@
 import { computePromptBudget } from '../../../../lib/conversation/prompt-budget.ts';
+import { lastContextUsed } from '../../../../lib/conversation/turn-usage.ts';
 import type { CatalogModel } from '../../../../lib/types/provider-catalog.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { finishCheckpoint } from '../changes/checkpoint-finish.ts';
@@ -56,13 +57,14 @@ export class ChatEngineTranscripts extends EngineUnit {
     if (usage?.harnessId === harnessId && usage.providerId === providerId && usage.contextUsed)
       return usage.contextUsed;
     const messages = await threadManager.loadMessageRecords(projectId, threadId).catch(() => []);
-    return messages.findLast(
-      (message) =>
-        message.role === 'assistant' &&
-        (message.harnessId ?? harnessId) === harnessId &&
-        (message.providerId ?? providerId) === providerId &&
-        (message.contextUsed ?? 0) > 0,
-    )?.contextUsed;
+    return lastContextUsed(
+      messages.filter(
+        (message) =>
+          message.role === 'assistant' &&
+          (message.harnessId ?? harnessId) === harnessId &&
+          (message.providerId ?? providerId) === providerId,
+      ),
+    );
   }
 
   #catalogModel(
