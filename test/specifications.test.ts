@@ -35,6 +35,8 @@ test(
     await work.ask('Exports need a currency', { text: 'The exporter leaves it out. Tell me which ones you use.' });
     const write = page.getByRole('button', { name: 'Write the specification' });
     await write.waitFor();
+    const heard = page.locator('body > .spoken', { hasText: 'The specification is not written yet. Have it written' });
+    await heard.waitFor({ state: 'attached' });
     await work.app.screenshot('specification-talked-over');
     // Another session writes: its first answer is cut short, twice, and the next is incomplete.
     work.model.script(cut, cut, submit({ ...EXAMPLE_CONTENT, problem: ' ' }), submit(EXAMPLE_CONTENT));

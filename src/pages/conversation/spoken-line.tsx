@@ -22,7 +22,7 @@ import { endOf, goesOnInWords } from './told-below.ts';
 import type { Turn } from './turns.ts';
 
 /** What follows from the line is heard behind it. */
-const BEHIND_LINE_MS = 600;
+export const BEHIND_LINE_MS = 600;
 /** An obstacle that passes sooner is none. */
 const OBSTACLE_MS = 3_000;
 

@@ -1,9 +1,12 @@
+import { useEffect } from 'react';
 import { isAssignmentUnderWay } from '../../lib/assignment/assignment-status.ts';
 import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { needOf } from '../../lib/workspace/thread-needs.ts';
 import { CardFrame } from '../cards/card-frame.tsx';
 import { Markdown } from '../conversation/markdown/markdown.tsx';
+import { BEHIND_LINE_MS } from '../conversation/spoken-line.tsx';
+import { perWorkspace } from '../state/per-workspace.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { Mark } from '../ui/mark.tsx';
@@ -80,6 +83,24 @@ function Passed({ thread, planned: { audit } }: { thread: Thread; planned: Plann
   );
 }
 
+/** What each thread offers, as it was last heard. */
+const heardOffers = perWorkspace(() => new Map<string, string>());
+
+/** Those who hear the window are told of the answer alone. What stands below each answer of a talk is heard once. */
+function Offered({ threadId, words }: { threadId: string; words: string }) {
+  const workspace = useWorkspace();
+  useEffect(() => {
+    const heard = heardOffers(workspace);
+    if (heard.get(threadId) === words) return undefined;
+    const timer = setTimeout(() => {
+      heard.set(threadId, words);
+      workspace.notices.say(words, 'stage');
+    }, BEHIND_LINE_MS);
+    return () => clearTimeout(timer);
+  }, [workspace, threadId, words]);
+  return null;
+}
+
 /** A document, a graph or a report that waits for the person. No agent stands still for it, so it has no tile. */
 export function ReviewCard({ thread, focus }: { thread: Thread; focus: boolean }) {
   const workspace = useWorkspace();
@@ -124,6 +145,7 @@ export function ReviewCard({ thread, focus }: { thread: Thread; focus: boolean }
         </>
       }
     >
+      {thread.status === 'completed' && <Offered threadId={thread.id} words={`${title}. ${question}`} />}
       <div className="answers">
         <Answers key={question} answers={isRead ? [...answers, ...reading] : [...reading, ...answers]} />
       </div>
