@@ -21,6 +21,7 @@ const serve = () =>
       <a href=/fruit>Fruit</a>
       <button onclick="open('/sign-in', 'in', 'width=400,height=400'); onmessage = ({ data }) => tell(data)">Sign in</button>
       <p>An apple, an Apple and a pineapple.</p>
+      <label><input type=checkbox> Ripe</label><select aria-label=Size><option>Small<option>Large</select>
       <script>
         onkeydown = event => {
           if (!event.ctrlKey && event.key !== 'ArrowDown' || /^(Control|Shift)$/.test(event.key) || !event.isTrusted) return;
@@ -61,6 +62,13 @@ test('keys find, zoom, save and switch tabs in a page and around it, and a site 
   await hears(/^Start\. Fruit/);
   await keyboard.press('Tab');
   await hears(/^Fruit, link$/);
+  await keyboard.press('Tab');
+  await keyboard.press('Tab');
+  await hears(/^Ripe, checkbox, off$/);
+  await keyboard.press('Space');
+  await hears(/^Ripe, checkbox, on$/);
+  await keyboard.press('Tab');
+  await hears(/^Size, field, Small$/);
 
   await keyboard.press('Control+f');
   await keyboard.type('apple');

@@ -92,13 +92,22 @@ export const OBSERVER_SCRIPT = `(() => {
     const kind = element.role || (element.matches(':any-link') ? 'link' : isField ? (/^(checkbox|radio)$/.test(type) ? type : 'field') : element.matches('button, input, summary') ? 'button' : '');
     const isOn = /^(checkbox|radio)$/.test(type) ? checked : element.ariaChecked ?? element.ariaPressed;
     const state = [isOn == null ? '' : String(isOn) === 'true' ? 'on' : 'off', ariaExpanded && (ariaExpanded === 'true' ? 'open' : 'closed')];
-    return [wordsOf(name), kind, ...state].filter(Boolean).join(', ');
+    const chosen = element.matches('select:not([multiple])') && element.selectedOptions[0]?.label;
+    return [wordsOf(name), kind, ...state, chosen && wordsOf(chosen)].filter(Boolean).join(', ');
   }
   let keyAt = -Infinity;
   on('keydown', ({ timeStamp }) => { keyAt = timeStamp; });
-  on('focusin', event => {
+  let heard;
+  const HEARD = { focusin: ':not(iframe)', change: 'select, [type=checkbox], [type=radio]' };
+  for (const type of Object.keys(HEARD)) on(type, event => {
     const [element] = elementsOf(event);
-    if (event.timeStamp - keyAt < 1000 && element && !element.matches('iframe')) report({ kind: 'reached', words: heardOf(element) });
+    if (event.timeStamp - keyAt >= 1000 || !element?.matches(HEARD[type])) return;
+    // A radio button that an arrow leads to is chosen a moment later, and heard once.
+    setTimeout(() => {
+      const words = heardOf(element);
+      if (type === 'focusin' || words !== heard) report({ kind: 'reached', words });
+      heard = words;
+    });
   });
   /** How the page begins. The text of a long one as a whole takes a while. */
   function read() {
