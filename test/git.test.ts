@@ -164,7 +164,10 @@ test('a refused push leads to a pull, whose conflicts are settled in place; a sc
   await page.getByText('1 file has conflicts.').waitFor();
   await look(app, 'git-dock-conflict');
   await press(page, 'Resolve');
-  await page.getByRole('group', { name: 'Conflict 1' }).getByRole('button', { name: 'Take incoming' }).press('Enter');
+  const incoming = page.getByRole('group', { name: 'Conflict 1' }).getByRole('button', { name: 'Take incoming' });
+  // Whoever goes from button to button hears what each takes.
+  expect(await incoming.getAttribute('aria-description')).toBe('const retries = 5;\n');
+  await incoming.press('Enter');
   // Whoever settles them by key goes on between them.
   await page.getByRole('region', { name: 'Conflicts of the file' }).locator(':focus').waitFor();
   await look(app, 'git-conflict');
@@ -173,6 +176,10 @@ test('a refused push leads to a pull, whose conflicts are settled in place; a sc
   await page.getByRole('textbox', { name: 'Text for conflict 2' }).fill('  if (res.status >= 400) retry();');
   await press(page, 'Take this text');
   await press(page, 'Mark as resolved');
+  // What did not change stands on both sides, and is heard once.
+  const changes = page.getByRole('region', { name: 'Changes of the file' });
+  await changes.getByText('const step0 = 0;').first().waitFor();
+  expect((await changes.ariaSnapshot()).split('const step0 = 0;')).toHaveLength(2);
   await press(page, /^Commit the merge/);
   await page.getByText('2 to push').waitFor();
   await press(page, 'Push');

@@ -52,7 +52,12 @@ export const DiffView = memo(function DiffView({
             );
           return layout === 'split' ? (
             <div key={index} className="pair">
-              <Line line={item.row.before} kind={item.row.changed ? 'del' : 'ctx'} colours={before} />
+              <Line
+                line={item.row.before}
+                kind={item.row.changed ? 'del' : 'ctx'}
+                colours={before}
+                isRepeated={!item.row.changed}
+              />
               <Line line={item.row.after} kind={item.row.changed ? 'add' : 'ctx'} colours={after} />
             </div>
           ) : (
@@ -85,16 +90,19 @@ export function Line({
   line,
   kind,
   colours,
+  isRepeated = false,
 }: {
   line: SideLine | undefined;
   kind: keyof typeof SIGNS;
   colours: Colours;
+  /** It stands beside itself, and is heard once. */
+  isRepeated?: boolean;
 }) {
   if (!line) return <div className="void" />;
   const indent = /^[ \t]*/.exec(line.text)?.[0].length ?? 0;
   const style: CSSProperties & Record<`--${string}`, number> = { '--in': indentOf(line.text) };
   return (
-    <div className={kind} onCopy={copyLines}>
+    <div className={kind} aria-hidden={isRepeated || undefined} onCopy={copyLines}>
       <i>{line.number}</i>
       <span className="sign" role={SPOKEN[kind] && 'img'} aria-label={SPOKEN[kind]}>
         {SIGNS[kind]}

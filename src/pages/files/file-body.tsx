@@ -188,8 +188,8 @@ function Content({ files, folder, path, file, reads = false }: Props & { file: E
       {theirs && theirs.movedTo === undefined && (
         <div className="undo" role="alert">
           <p>
-            <b>An agent or another program changed this file, too.</b> Your text stands here, with theirs in red where
-            both differ.
+            <b>An agent or another program changed this file, too.</b> Your text stands here, with theirs in red above
+            it where both differ.
           </p>
           <button type="button" className="quiet" onClick={() => choose(() => files.takeTheirs(path))}>
             Take theirs

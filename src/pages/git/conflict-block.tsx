@@ -13,6 +13,8 @@ interface Props {
   onWrite: (text: string | undefined) => void;
 }
 
+const NO_LINES = 'No lines';
+
 /** An open conflict. Neither side is right yet, so neither is green. */
 export function ConflictBlock({ name, conflict, currentName, firstLine, language, onSettle, onWrite }: Props) {
   const { current, incoming, base, currentLabel, incomingLabel, writing: written } = conflict;
@@ -21,8 +23,8 @@ export function ConflictBlock({ name, conflict, currentName, firstLine, language
     () => diffRows({ before: current, after: incoming, beforeStartLine: firstLine, afterStartLine: firstLine }),
     [current, incoming, firstLine],
   );
-  const button = (label: string, run: () => void, look = 'plain') => (
-    <button type="button" className={`${look} small`} onClick={run}>
+  const button = (label: string, run: () => void, look = 'plain', taken?: string) => (
+    <button type="button" className={`${look} small`} aria-description={taken} onClick={run}>
       {label}
     </button>
   );
@@ -36,7 +38,7 @@ export function ConflictBlock({ name, conflict, currentName, firstLine, language
         lines={rows.flatMap(({ before }) => before ?? [])}
         language={language}
       >
-        {button('Take current', () => onSettle({ how: 'current' }))}
+        {button('Take current', () => onSettle({ how: 'current' }), 'plain', current || NO_LINES)}
       </Side>
       <Side
         title="Incoming"
@@ -45,7 +47,7 @@ export function ConflictBlock({ name, conflict, currentName, firstLine, language
         lines={rows.flatMap(({ after }) => after ?? [])}
         language={language}
       >
-        {button('Take incoming', () => onSettle({ how: 'incoming' }))}
+        {button('Take incoming', () => onSettle({ how: 'incoming' }), 'plain', incoming || NO_LINES)}
       </Side>
       {showsBase && (
         <Side title="What both began from" label="" text={base ?? ''} lines={baseLines} language={language} />
@@ -106,7 +108,7 @@ function Side({
       {lines.map((line) => (
         <Line key={line.at} line={line} kind="ctx" colours={colours} />
       ))}
-      {lines.length === 0 && <p className="dim">No lines</p>}
+      {lines.length === 0 && <p className="dim">{NO_LINES}</p>}
     </section>
   );
 }
