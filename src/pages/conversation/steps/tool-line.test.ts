@@ -25,6 +25,10 @@ test.each([
     'Ran rm -r old "a b" /home/ada/ledger-api ',
   ],
   [
+    call('Bash', { input: { command: 'rm -r /home/ada/ledger/été /home/ada/ledgerété' } }),
+    'Ran rm -r été /home/ada/ledgerété ',
+  ],
+  [
     call('Bash', { input: { command: 'find /home/ada/ledger -name "*.ts"', description: 'Find TypeScript files' } }),
     'Ran find . -name "*.ts" Find TypeScript files',
   ],

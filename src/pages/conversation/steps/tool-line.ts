@@ -102,14 +102,17 @@ function purposeOf(input: Record<string, unknown>): string {
   return ONLY_A_VERB.test(words) || toolTitleRestatesInput(words, { command: commandOf(input) }) ? '' : words;
 }
 
+/** Of a name, in any script. */
+const LETTER = String.raw`\w\x80-\uffff`;
+
 /** Commands run in the thread's folder, so its name in them says nothing. */
 function shortCommand(command: string, folder: string): string {
   if (!folder) return command;
   const name = `(["']?)${folder.replace(/[^\w/]/g, '\\$&')}`;
   return command
     .replace(new RegExp(`^cd ${name}/?\\1 *(?:&&|;) *`), '')
-    .replace(new RegExp(`(?<![\\w./-])${name}/(?=[\\w.@*{$-])`, 'g'), '$1')
-    .replace(new RegExp(`(?<![\\w./-])${name}(?![\\w.-])`, 'g'), '$1.');
+    .replace(new RegExp(`(?<![${LETTER}./-])${name}/(?=[${LETTER}.@*{$-])`, 'g'), '$1')
+    .replace(new RegExp(`(?<![${LETTER}./-])${name}(?![${LETTER}.-])`, 'g'), '$1.');
 }
 
 /** A command is a text with most harnesses and a list of words with some. */
