@@ -116,10 +116,10 @@ test('A key with a passphrase and a password open the machine, and nothing of th
 
 test('sudo gets the password, and the program it runs does not', async () => {
   mkdirSync(join(machine.homeFolder, 'bin'), { recursive: true });
-  // Stands in for sudo: reads its password as the real one does.
+  // Stands in for sudo: reads its password as the real one does, and speaks the machine's language.
   writeFileSync(
     join(machine.homeFolder, 'bin/sudo'),
-    '#!/bin/sh\n[ "$1" = -n ] && { shift; exec "$@"; }\nread -r word; [ "$word" = "open sesame" ] || exit 1\nshift 4; exec "$@"\n',
+    '#!/bin/sh\n[ "$LC_ALL" = C ] || { echo パスワードが必要です; exit 1; }\n[ "$1" = -n ] && { shift; exec "$@"; }\nread -r word; [ "$word" = "open sesame" ] || exit 1\nshift 4; exec "$@"\n',
     { mode: 0o755 },
   );
   vantles.secrets.set('login', 'open sesame');
@@ -134,7 +134,7 @@ test('sudo gets the password, and the program it runs does not', async () => {
   const show = ['sh', '-c', 'echo "$1"; cat', 'sh', "it's $(id)"];
   expect(await ssh.executeElevated('sudo', show, { authenticate: true })).toBe("it's $(id)\n");
   expect(await ssh.executeElevated('far', show, { authenticate: true })).toBe("it's $(id)\n");
-  expect(sent.map(([command, input]) => [command.slice(0, 7), input])).toEqual([
+  expect(sent.map(([command, input]) => [/sudo -./.exec(command)?.[0], input])).toEqual([
     ['sudo -S', 'open sesame\n'],
     ['sudo -n', ''],
   ]);
