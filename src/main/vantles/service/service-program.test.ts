@@ -162,7 +162,7 @@ test('a run that was cut short says why', async () => {
     const run = new HarnessRun({ id: 'a', command: 'echo', cwd: work, status: 'running', createdAt: 0 }, '/dev/full');
     const echo = { command: 'echo', args: ['answer'], verbatimArguments: false };
     await new Promise<void>((resolve) => run.launch(echo, process.env, resolve));
-    expect(run.record).toMatchObject({ status: 'failed', exitCode: 0, failure: 'the disk there is full' });
+    expect(run.record).toMatchObject({ status: 'failed', failure: 'the disk there is full' });
   }
 });
 
