@@ -134,7 +134,18 @@ test('an entry is kept once, in the file of its scopes, and never with a secret 
   await expect(memory.saveEntries([first])).rejects.toThrow('"Tabs" does not belong in this storage scope');
   await expect(memory.saveEntries([first, first], 'shop')).rejects.toThrow('Duplicate memory entry ID');
   await expect(memory.addEntry('A', 'B', { scopes: ['routine'] })).rejects.toThrow('needs a routine to live in');
-  await expect(memory.addEntry('Key', 'The api key is sk-abcdefghijklmnop1234')).rejects.toThrow('credential');
+  const secrets = [
+    'The api key is sk-abcdefghijklmnop1234',
+    'Le mot de passe est « tournesol42 ».',
+    'Пароль: podsolnuh42',
+    'DBのパスワードはhimawari42です。',
+    'كلمة المرور هي abbadshams42',
+  ];
+  for (const secret of secrets) await expect(memory.addEntry('Key', secret)).rejects.toThrow('credential');
+  for (const rule of ['パスワードはargon2idでハッシュ化する', 'Le mot de passe est de 12 caractères au moins']) {
+    const { id } = await memory.addEntry('Rule', rule);
+    expect(await memory.removeEntry(id)).toBe(true);
+  }
   await expect(memory.addEntry('M', 'x', { category: 'models' })).rejects.toThrow('at least one model');
   expect(await memory.removeEntry('nobody', 'shop')).toBe(false);
   expect(await memory.removeEntry(first.id, 'shop')).toBe(true);

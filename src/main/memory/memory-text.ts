@@ -13,6 +13,8 @@ const SLICED_LABEL_LENGTH = 40;
 const NAMED_SECRETS = [
   /\bbearer\s+(?=\S*\d)[\w.~+/=-]{16,}/i,
   /\b(?:password|passwd|(?:api|secret|access)[ _-]?key|client[ _-]?secret|(?:auth|access)[ _-]?token)\b["']?\s*(?:[:=]|\bis\b)\s*["']?(?=[^\s"']*\d)[^\s"']{8,}/i,
+  // In Japanese, “パスワードはargon2idで…” only begins like it.
+  /(?:mot de passe|passwort|kennwort|contraseña|пароль|パスワード|كلمة (?:المرور|السر))["»」”]?\s*(?:[:：=—–]|-\s|\b(?:est|ist|es)\b|は|هي)\s*["'«“「]?\s*(?=[!-~]*\d)[!-~]{8,}(?![!-~]|で[^す]|[をとが])/i,
 ];
 
 export function holdsSecret(text: string): boolean {
