@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { ASSISTANT_SPACE_ID } from '../../lib/types/thread.ts';
 import { settingsForNew } from './settings-for-new.ts';
+import type { BaseUrlProvider } from '../../lib/types/providers/base-url-provider.ts';
+import { providersOf } from '../providers/providers.ts';
 import { Store } from './store.ts';
 import type { Workspace } from './workspace.ts';
 
@@ -42,14 +44,17 @@ test('a first thread takes an added provider, which has its key, before the mode
 test('a new thread leaves the model of a provider that was deleted for an agent that can begin, but for no other sign-in', () => {
   const gone = { harnessId: 'pi', providerId: 'tdl-company', modelId: 'large' };
   const row = { id: 'pi', status: 'available', signIn: { state: 'unknown', accounts: [] } };
-  const begun = (state: string) => {
+  const begun = (state: string, providers: unknown[] = []) => {
     const workspace = {
       settings: { config: new Store({ agentDefaults: { syncFromThreadChanges: false, seniorEngineer: gone } }) },
       threads: { all: new Store(new Map([['t', { id: 't', projectId: 'p', lastActivity: 1, settings: gone }]])) },
       harnesses: { rows: new Store([row, { id: 'codex', status: 'available', signIn: { state, accounts: [] } }]) },
       catalogs: { list: new Store([{ id: 'openai', harnessId: 'codex', models: [{ id: 'small' }] }]) },
     } as unknown as Workspace;
+    providersOf(workspace).list.set({ value: providers as BaseUrlProvider[] });
     return settingsForNew(workspace, 'p')?.harnessId;
   };
-  expect(['authenticated', 'unauthenticated'].map(begun)).toEqual(['codex', 'pi']);
+  expect([begun('authenticated'), begun('unauthenticated')]).toEqual(['codex', 'pi']);
+  // Its agent may just be slow to tell what it offers.
+  expect(begun('authenticated', [{ harnessId: 'pi', id: 'tdl-company', enabled: true }])).toBe('pi');
 });

@@ -5,6 +5,7 @@ import { ASSISTANT_SPACE_ID, type Thread, type ThreadSettings } from '../../lib/
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import { dispatcherOf } from '../../lib/workspace/dispatch-chain.ts';
 import { isAssistantRunThread } from '../../lib/workspace/thread-roles.ts';
+import { providersOf } from '../providers/providers.ts';
 import { type Catalogs, findModel, selectModel } from './catalogs.ts';
 import type { Workspace } from './workspace.ts';
 
@@ -68,14 +69,24 @@ export function isReady(
 }
 
 /** Whether the agent was uninstalled, removed or switched off since, or no longer offers the model. */
-export function isGone({ harnesses, catalogs }: Workspace, settings: ThreadSettings): boolean {
+export function isGone(workspace: Workspace, settings: ThreadSettings): boolean {
+  const { harnesses, catalogs } = workspace;
   const rows = harnesses.rows.get() ?? [];
   const row = rows.find(({ id }) => id === settings.harnessId);
   if (row && (row.status === 'not_found' || row.enabled === false)) return true;
   const list = catalogs.list.get();
   const own = list.filter(({ harnessId }) => harnessId === settings.harnessId);
   // Without a provider an agent offers nothing. It is left only for one that needs none.
-  const hasNobody = row?.signIn?.accounts.length === 0;
+  const hasNobody = row?.signIn?.accounts.length === 0 && !mayBeAdded(workspace, settings);
   if (!own.length) return row ? hasNobody && list.some((each) => isReady(each, rows)) : list.length > 0;
   return own.every(({ catalogStatus }) => catalogStatus !== 'unavailable') && !findModel(own, settings);
+}
+
+/** Whether its provider is still there that was added by its address: right after the start, an agent may be slow to list it. */
+function mayBeAdded(workspace: Workspace, { harnessId, providerId = '' }: ThreadSettings): boolean {
+  const added = providersOf(workspace).list.get()?.value;
+  return (
+    isReroruvCustomProviderId(providerId) &&
+    (!added || added.some((each) => each.enabled && each.harnessId === harnessId && each.id === providerId))
+  );
 }

@@ -28,6 +28,7 @@ import { placeOfThread, reach } from './file-place.ts';
 import { Harnesses } from '../harnesses/harnesses.ts';
 import { KeptTexts } from './kept-texts.ts';
 import { Navigation } from './navigation.ts';
+import { providersOf } from '../providers/providers.ts';
 import { NotedThreads } from '../notes/noted-threads.ts';
 import { FailureWithStep, Notices, sentenceOf } from './notices.ts';
 import { OpenThread } from './open-thread.ts';
@@ -191,6 +192,7 @@ export class Workspace {
       const others = (this.projects.list.get() ?? []).filter(({ id }) => !this.threads.isListed(id));
       void this.threads.loadBehind(others.map(({ id }) => id)).then(() => this.outbox.resume());
       void this.notedThreads.load();
+      void providersOf(this).load();
       void this.harnesses
         .load()
         .then(() => this.harnesses.updateUnasked((handoff) => this.terminals.runUnseen(handoff)));
