@@ -35,6 +35,10 @@ test.each(['Hidden=true', 'X-GNOME-Autostart-enabled=false'])(
     expect(readFileSync(path, 'utf8')).toContain(line);
     await setLoginItem(item, true, options);
     expect(readFileSync(path, 'utf8')).not.toContain(line);
+    // Some lists remove it.
+    rmSync(path);
+    expect(await setLoginItem(item, true, { ...options, isNews: false })).toBe(false);
+    expect(existsSync(path)).toBe(false);
   },
 );
 

@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
+import { whenMissing } from '../lib/error-code.ts';
 import { desktopEntry } from './desktop-entry.ts';
 
 const run = promisify(execFile);
@@ -21,16 +22,16 @@ interface LoginItemOptions {
   readonly home: string;
   readonly env?: NodeJS.ProcessEnv;
   readonly platform?: NodeJS.Platform;
-  /** The user has just asked for it. Otherwise it stays off where they have switched it off in their desktop's own list. */
+  /** The user has just asked for it. Otherwise it stays as they have left it in their desktop's own list: off, or removed. */
   readonly isNews?: boolean;
 }
 
-/** Has the program start, or no longer start, when its user signs in to the computer. */
+/** Has the program start, or no longer start, when its user signs in to the computer. Answers false when they have removed it. */
 export async function setLoginItem(
   item: LoginItem,
   enabled: boolean,
   { home, env = process.env, platform = process.platform, isNews = true }: LoginItemOptions,
-): Promise<void> {
+): Promise<boolean> {
   if (platform === 'win32') {
     const key = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Run`;
     const command = item.command.map((part) => `"${part}"`).join(' ');
@@ -43,7 +44,7 @@ export async function setLoginItem(
     );
     // What was never there can't be taken away.
     await (enabled ? change : change.catch(() => {}));
-    return;
+    return true;
   }
   const [path, text] =
     platform === 'darwin'
@@ -51,11 +52,16 @@ export async function setLoginItem(
       : [join(env.XDG_CONFIG_HOME || join(home, '.config'), 'autostart', `${item.id}.desktop`), desktopEntry(item)];
   if (!enabled) {
     await rm(path, { force: true });
-    return;
+    return true;
   }
-  if (!isNews && SWITCHED_OFF.test(await readFile(path, 'utf8').catch(() => ''))) return;
+  if (!isNews) {
+    const current = await readFile(path, 'utf8').catch(whenMissing(undefined));
+    if (current === undefined) return false;
+    if (SWITCHED_OFF.test(current)) return true;
+  }
   await mkdir(dirname(path), { recursive: true });
   await writeFile(path, text);
+  return true;
 }
 
 function launchAgent({ id, command }: LoginItem): string {

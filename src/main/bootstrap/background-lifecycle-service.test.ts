@@ -96,7 +96,7 @@ test.each([
   expect([life.trays.length, life.service.shouldPark()]).toEqual([trays, parks]);
   life.service.applyConfig({ ...life.config, backgroundMode: 'off' });
   expect([life.trays.length, life.service.shouldPark()]).toEqual([0, false]);
-  expect(logins).toEqual([mode !== 'off', false]);
+  expect(logins).toEqual(mode === 'off' ? [false] : [true, false]);
   life.service.stop();
 });
 

@@ -142,7 +142,7 @@ export class BackgroundLifecycleService {
   applyConfig(config: BackgroundSettings): void {
     const before = this.#startsAtLogin;
     this.#config = config;
-    void this.#applyLoginItem(this.#startsAtLogin !== before);
+    if (this.#startsAtLogin !== before) void this.#applyLoginItem(true);
     this.#syncTray();
     this.#refreshBackstop();
     this.evaluateResidency();

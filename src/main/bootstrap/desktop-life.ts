@@ -207,11 +207,11 @@ export function createDesktopLife({
     persistWindowState: () => windowState.flush(),
     releaseWindowServices: services.releaseWindowServices,
     ...(!isUnpackagedLaunch() && {
-      setLoginItem: (enabled: boolean, isNews: boolean) =>
-        setLoginItem({ name: APP_NAME, id: APP_ID, command: [...launchCommand(), WITHOUT_WINDOW] }, enabled, {
-          home: homedir(),
-          isNews,
-        }),
+      async setLoginItem(enabled: boolean, isNews: boolean) {
+        const item = { name: APP_NAME, id: APP_ID, command: [...launchCommand(), WITHOUT_WINDOW] };
+        if (!(await setLoginItem(item, enabled, { home: homedir(), isNews })))
+          await services.changeSettings({ launchAtLogin: false });
+      },
     }),
   });
   state.backgroundLifecycle = background;

@@ -109,6 +109,7 @@ export interface Services {
   databasePath: string;
   database: Database;
   storage: StorageEngine;
+  changeSettings: Core['changeSettings'];
   chatEngine: ChatEngine;
   threadBroadcast: ThreadBroadcast;
   connectivity: ConnectivityService;
@@ -434,6 +435,7 @@ export function createServices({
       return state.powerWakeService ?? undefined;
     },
   };
+  const changeOwnSettings: Core['changeSettings'] = (patch) => changeSettings(storage, settingsFollowers, patch);
   const sharedSettings = shareSettings(storage, settingsFollowers, instances);
   pipeline.add('before', 'settings of other instances', () => sharedSettings[Symbol.dispose]());
   gatedIpc.handle('thread:listLeftBehind', () => threadsLeftBehind(database, instances));
@@ -556,7 +558,7 @@ export function createServices({
         },
         configRoot: root,
         storage,
-        changeSettings: (patch) => changeSettings(storage, settingsFollowers, patch),
+        changeSettings: changeOwnSettings,
         database,
         backgroundIo,
         ...secrets,
@@ -603,6 +605,7 @@ export function createServices({
     threadBroadcast,
     connectivity: recovery.connectivity,
     ipc,
+    changeSettings: changeOwnSettings,
     openWith,
     instances,
     isTrustedNavigation: (url) => validator.isTrustedNavigation(url),
