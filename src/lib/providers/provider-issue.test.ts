@@ -245,6 +245,13 @@ test.each([
   expect(passesByItself(harnessFailureIssue(text, 'pi', 'Pi', known))).toBe(passes);
 });
 
+test('a full disk of this machine is neither a used-up limit nor a lost connection', () => {
+  for (const words of ['database or disk is full', 'Failed to write: Disk quota exceeded (os error 122)'])
+    expect(harnessFailureIssue(words, 'codex')).toMatchObject({ kind: 'unknown', retryable: false });
+  const ofProvider = harnessFailureIssue('500 open blob: no space left on device', 'pi');
+  expect(ofProvider).toMatchObject({ kind: 'provider_unavailable', retryable: true });
+});
+
 test('a key that was refused is told from a sign-in', () => {
   const refused = [
     'API Error: 401 {"type":"error","error":{"type":"authentication_error","message":"invalid x-api-key"}}',

@@ -68,8 +68,12 @@ export function extractProviderErrorEnvelope(raw: string): ProviderErrorEnvelope
 export const UNAVAILABLE_MODEL = 'Pi model is unavailable: ';
 /** The app’s own words for what no provider and no wait brings back. */
 const OWN_FAILURES = ['managed scope root unavailable (', UNAVAILABLE_MODEL.toLowerCase()];
-const isOwnFailure = (text: string): boolean =>
-  OWN_FAILURES.some((own) => text.trimStart().toLowerCase().startsWith(own));
+/** Of this machine's disk. A provider tells of its own with a status. */
+const DISK_REFUSAL =
+  /no space left on device|disk quota exceeded|database or disk is full|disk I\/O error|read-only file system/i;
+const isOwnFailure = (text: string, statusCode?: number): boolean =>
+  OWN_FAILURES.some((own) => text.trimStart().toLowerCase().startsWith(own)) ||
+  (statusCode === undefined && DISK_REFUSAL.test(text));
 const QUOTA_WORDS = ['quota', 'usage limit', 'session limit', 'exhausted', 'window exceeded'];
 /** Some tell it with the status of a limit that a wait cures, or of a right that is missing. */
 const EMPTY_ACCOUNT = ['insufficient balance', 'insufficient funds', 'have any credits', 'check your billing'];
@@ -114,7 +118,7 @@ export function classifyProviderIssue(text: string, statusCode?: number): AgentP
   const words = plainWords([type, code, message.replace(QUOTED_NAMES, '')].join(' '));
   const says = (...those: string[]) => those.some((each) => words.includes(each));
   const isRefused = LASTING_REFUSALS.includes(statusCode);
-  if (isOwnFailure(text)) return 'unknown';
+  if (isOwnFailure(text, statusCode)) return 'unknown';
   if (says('overloaded') || (says('unavailable') && !says('rate limit') && !isRefused)) return 'provider_unavailable';
   if (says(...EMPTY_ACCOUNT)) return 'billing';
   // The window that was exceeded may be the model's own, which no wait makes larger.
@@ -238,7 +242,7 @@ const NOBODY_SIGNED_IN = 'sign-in required';
 /** A quota that has to be paid for opens no window again. */
 const isLasting = (kind: AgentProviderIssueKind, raw: string, statusCode?: number): boolean =>
   kind === 'billing' ||
-  isOwnFailure(raw) ||
+  isOwnFailure(raw, statusCode) ||
   LASTING_REFUSALS.includes(statusCode) ||
   (kind === 'quota' && /\bbilling\b/i.test(raw));
 
