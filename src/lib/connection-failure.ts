@@ -50,6 +50,9 @@ export const speaksNoHttps = (text: string): boolean => SPEAKS_NO_HTTPS.test(tex
 
 /** Stands before the words of a request that did not even get to the proxy that the environment names. */
 export const NO_PROXY_AT = 'No proxy answers at';
+const NOT_REACHED = 'which HTTPS_PROXY or HTTP_PROXY names, cannot be reached';
+/** Whether somebody was told so. */
+export const tellsOfLostProxy = (text: string): boolean => text.includes(NOT_REACHED);
 
 /** No waiting cures what somebody has to do in this system or its network first. */
 export function isForSystemSettings(text: string): boolean {
@@ -84,7 +87,7 @@ export function explainConnection(text: string): string | undefined {
   if (proxy && speaksNoHttps(text))
     return `The proxy ${proxy} speaks no https. Let its address in HTTPS_PROXY begin with http://, then start ${APP_NAME} again.`;
   if (proxy)
-    return `The proxy ${proxy}, which HTTPS_PROXY or HTTP_PROXY names, cannot be reached. If it belongs to a network that you have left, remove that variable, then start ${APP_NAME} again.`;
+    return `The proxy ${proxy}, ${NOT_REACHED}. If it belongs to a network that you have left, remove that variable, then start ${APP_NAME} again.`;
   if (speaksNoHttps(text)) return 'What answers there speaks no https. Check the address and its port.';
   if (NO_ANSWER_IN_TIME.test(text)) return `No answer came in time. Check your connection. ${NO_WAY_OUT}`;
   const [, host] = /getaddrinfo (?:ENOTFOUND|EAI_AGAIN) ([\w.-]+)/.exec(text) ?? [];

@@ -1,12 +1,14 @@
+import { once } from 'node:events';
 import { setGlobalProxyFromEnv } from 'node:http';
-import { isIP } from 'node:net';
-import { NO_PROXY_AT, speaksNoHttps } from '../../lib/connection-failure.ts';
+import { connect, isIP } from 'node:net';
+import { explainConnection, NO_PROXY_AT, speaksNoHttps } from '../../lib/connection-failure.ts';
 import { errorText } from '../../lib/error-text.ts';
 import type { Environment } from './node-versions.ts';
 
 /** Makes Node.js trust what the system trusts, as the authority of a company whose proxy looks into all traffic. */
 export const TRUSTS_SYSTEM = '--use-system-ca';
 const THIS_MACHINE = 'localhost,127.0.0.1,::1';
+const PROXY_TIMEOUT_MS = 5_000;
 const PROXIES = ['HTTP_PROXY', 'HTTPS_PROXY', 'http_proxy', 'https_proxy'];
 
 /**
@@ -74,4 +76,21 @@ export function namingProxy(failure: string, environment: Environment = process.
       );
     });
   return lost ? `${NO_PROXY_AT} ${lost.host}: ${failure}` : failure;
+}
+
+/** What to say where nobody answers at the proxy of all https requests. Most programs only tell that they got nowhere. */
+export async function explainLostProxy(environment: Environment = process.env): Promise<string | undefined> {
+  const address = environment['https_proxy'] || environment['HTTPS_PROXY'] || '';
+  if (!URL.canParse(address)) return undefined;
+  const { host, hostname, port, protocol } = new URL(address);
+  const socket = connect(Number(port) || (protocol === 'https:' ? 443 : 80), hostname.replaceAll(/[[\]]/g, ''));
+  socket.setTimeout(PROXY_TIMEOUT_MS, () => socket.destroy(new Error('It is silent')));
+  try {
+    await once(socket, 'connect');
+    return undefined;
+  } catch (error) {
+    return explainConnection(`${NO_PROXY_AT} ${host}: ${errorText(error)}`);
+  } finally {
+    socket.destroy();
+  }
 }

@@ -24,7 +24,9 @@ import { refuseCards } from '../sessions/session-end.ts';
 import { onSessionError } from '../sessions/session-errors.ts';
 import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
 import { isStopped } from '../turns/stops.ts';
+import { inBackground } from '../turns/turn-signals.ts';
 import { storeOnceThereIsRoom } from '../turns/unsaved-answers.ts';
+import { explainPause } from './silent-waits.ts';
 
 /** A harness needs a while to give up on a connection that is gone. */
 const CONNECTION_BLAME_MS = 30_000;
@@ -86,6 +88,8 @@ function enterRetryWait(host: ChatEngine, sessionId: string, told: ProviderIssue
   host.state.sessionWatchdogs.delete(sessionId);
   refuseCards(host, sessionId);
   host.broadcast({ type: 'session.status', sessionId, status });
+  if (isLostConnection(issue))
+    inBackground(host, 'A pause could not be explained', () => explainPause(host, sessionId));
   return settleFailure(host, sessionId, issue);
 }
 
