@@ -23,6 +23,10 @@ it.each<[string, unknown]>([
   ],
   ['rm -rf ~', [{ text: 'rm -rf ~', effect: 'Deletes something outside this project', harm: ['~'], lasting: true }]],
   ['rm -r build', [{ text: 'rm -r build', effect: 'Deletes files', harm: ['build'] }]],
+  [
+    'python3 отчёт.py && rm a.csv',
+    [{ text: 'python3 отчёт.py' }, { text: 'rm a.csv', effect: 'Deletes files', harm: ['a.csv'] }],
+  ],
   ['cat log | grep error || echo none', [{ text: 'cat log | grep error || echo none', effect: 'Only reads' }]],
   ['npm test && echo "a; b" > out', [{ text: 'npm test' }, { text: 'echo "a; b" > out', effect: 'Writes files' }]],
   [

@@ -61,7 +61,8 @@ const SHELL_INTERPRETERS: ReadonlySet<string> = new Set([
   'gawk',
   'sed',
 ]);
-const RUNS_FILE = /^(?:(?:ba|z)?sh|node|bun|deno|ruby|perl|php|python[\d.]*) (?:-m \w|[\w./][\w./-]*\.\w+(?: |$))/;
+const RUNS_FILE =
+  /^(?:(?:ba|z)?sh|node|bun|deno|ruby|perl|php|python[\d.]*) (?:-m \w|[\w\x80-\uffff./][\w\x80-\uffff./-]*\.\w+(?: |$))/;
 const OTHER_WRAPPERS = ['su', 'script', 'nsenter', 'ssh', 'at', 'batch', 'start'];
 /** They change the shell itself or begin a construct that goes on in the next step. */
 const SHELL_WORDS = [
