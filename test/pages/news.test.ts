@@ -153,6 +153,22 @@ test('a notice tells a reader who is elsewhere whose it is, and goes with that',
   await soon(() => said.count()).toBe(0);
 });
 
+test.each([1000, 1360])('more notices than fit into a window %i wide are scrolled', async (width) => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.setViewportSize({ width, height: 700 });
+  await open(page, 'Round invoice');
+  await page.evaluate(() => {
+    for (let at = 1; at <= 20; at += 1) standIn.emit('app:toast', { type: 'error', message: `Backup ${at} failed` });
+  });
+  const notice = (at: number) => page.getByRole('alert').filter({ hasText: `Backup ${at} failed` });
+  await notice(20).waitFor();
+  expect(await page.locator('.notices').evaluate((list) => list.scrollTop)).toBeGreaterThan(0);
+  const field = page.getByRole('textbox', { name: 'Message', exact: true });
+  const { width: end } = (await field.boundingBox())!;
+  await field.click({ position: { x: end - 5, y: 5 } });
+  await notice(1).getByRole('button', { name: 'Close' }).click();
+});
+
 test('a list that can’t be read says why in its place, and is read when its reader tries again', async () => {
   const page = await host.open({ scenario: 'busy' });
   const lists = [

@@ -98,6 +98,9 @@ function useLifetime(notice: Notice): void {
   }, [notice, notices]);
 }
 
+/** Where there are more than fit, the list is scrolled. */
+const showNewest = (row: HTMLElement | null) => row?.scrollIntoView({ block: 'nearest' });
+
 function NoticeRow({ notice }: { notice: Notice }) {
   const workspace = useWorkspace();
   const { navigation, notices } = workspace;
@@ -123,6 +126,7 @@ function NoticeRow({ notice }: { notice: Notice }) {
   );
   return (
     <div
+      ref={showNewest}
       className="notice"
       data-whole={isWhole || undefined}
       role={kind === 'error' ? 'alert' : 'status'}
