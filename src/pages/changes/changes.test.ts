@@ -197,7 +197,7 @@ test('an undo that failed asks again, and its notice goes with the next that suc
     ['The disk is full.'],
   ]);
   await changes.undo(turn, ['a']);
-  expect([changes.undoing.get(), notices.list.get()]).toMatchObject([null, [{ message: '1 file undone.' }]]);
+  expect([changes.undoing.get(), notices.list.get()]).toMatchObject([null, [{ message: 'a undone.' }]]);
 });
 
 test('one file goes back at once, unless it takes the work of others with it, was changed since or lies elsewhere', async () => {

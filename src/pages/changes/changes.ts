@@ -4,6 +4,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import type { LeftFile, UndoPlan, UndoRequest } from '../../lib/types/turn-undo.ts';
 import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { isEngineEvent } from '../state/cards.ts';
+import { nameOf } from '../files/path-names.ts';
 import { sentenceOf, type Notices } from '../state/notices.ts';
 import { readRunningTurn } from './running-changes.ts';
 import { Store } from '../state/store.ts';
@@ -252,9 +253,9 @@ export class Changes {
       const left = turns.flatMap((turn) => turn.left ?? []);
       // Others that belong to them may have stayed, too.
       const stayed = new Set([...missing, ...left.map(({ path }) => path)]);
-      const moved = (request.paths ?? []).filter((path) => !stayed.has(path)).length;
-      if (moved > 0)
-        this.#notices.say(`${count(moved, 'file')} ${channel === 'checkpoint:redo' ? 'redone' : 'undone'}.`);
+      const [moved, ...others] = (request.paths ?? []).filter((path) => !stayed.has(path));
+      const what = others.length ? count(others.length + 1, 'file') : moved && nameOf(moved);
+      if (what) this.#notices.say(`${what} ${channel === 'checkpoint:redo' ? 'redone' : 'undone'}.`);
       return left;
     } catch (error) {
       this.#notices.add({ id: FAILED, kind: 'error', message: sentenceOf(error) });
