@@ -757,7 +757,9 @@ test('a side chat that asks calls for its user, wherever that one is', async () 
   await page.keyboard.press('Control+Shift+A');
   await page.evaluate(() => standIn.held.set('agent:touchTemporaryChat', Promise.withResolvers()));
   await page.getByRole('textbox', { name: 'Side question' }).fill('Ask me which');
-  await page.keyboard.press('Enter');
+  // The second click is not meant for Stop, which stands there by then.
+  await page.getByRole('button', { name: 'Ask', exact: true }).dblclick();
+  expect(await callsOf(page, 'agent:abortTemporaryChat')).toEqual([]);
   await open(page, 'Upgrade Fastify');
   await page.evaluate(() => standIn.held.get('agent:touchTemporaryChat')?.resolve());
   const notice = page.locator('.notice').getByText(/^The side chat of “Stop sending accepted.*” asks you something\.$/);

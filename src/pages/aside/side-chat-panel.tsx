@@ -14,6 +14,7 @@ import type { SideChat } from './side-chat.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Menu } from '../ui/menu.tsx';
+import { dropSecondClick } from '../ui/second-click.ts';
 import { StateLine } from '../ui/state-line.tsx';
 import { useFollowedEnd } from './use-followed-end.ts';
 import type { DockProps } from '../feature.ts';
@@ -157,7 +158,8 @@ function SideChatPanel({ thread, chat }: Pick<DockProps, 'thread'> & { chat: Sid
           />
           <div className="controls">
             <SettingsPickers settings={settings} onChange={chat.settings.set.bind(chat.settings)} />
-            <span className="send">
+            {/* Stop takes the place of Ask. */}
+            <span className="send" onClickCapture={dropSecondClick}>
               {busy ? (
                 <button
                   type="button"
