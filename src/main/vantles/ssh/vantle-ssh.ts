@@ -39,8 +39,8 @@ const DEFAULT_MAX_BYTES = 2_097_152;
 const MAX_BYTES = 8_388_608;
 const MAX_TIMEOUT_MS = 2 ** 31 - 1;
 const SHARED_IDLE_SECONDS = 600;
-/** What sudo and package managers say of a failure is read, whatever language the Vantle speaks. */
-const IN_ENGLISH = 'LC_ALL=C ';
+/** What sudo and package managers say of a failure is read, whatever language the Vantle speaks. Not all shells set variables alike. */
+const IN_ENGLISH = ['env', 'LC_ALL=C'];
 
 /** Where the transport learns of Vantles and their secrets; the registry, or settings that are only tried. */
 export interface VantleSource {
@@ -156,13 +156,13 @@ export class VantleSsh {
   ): Promise<string> {
     const { connection, passwordRef } = await this.#source.require(vantleId);
     if (!authenticate || connection.authentication !== 'password' || passwordRef === undefined)
-      return this.execute(vantleId, IN_ENGLISH + posixWords(['sudo', '-n', ...argv]), '', options);
+      return this.execute(vantleId, posixWords([...IN_ENGLISH, 'sudo', '-n', ...argv]), '', options);
     const password = await this.#source.vault.resolve(passwordRef);
     if (password === '' || /[\r\n\0]/.test(password))
       throw new Error('The Vantle login credential cannot authenticate sudo.');
     // The program itself reads nothing, so it never sees the password.
     const quiet = ['sh', '-c', 'exec "$@" </dev/null', 'sh'];
-    const command = IN_ENGLISH + posixWords(['sudo', '-S', '-p', '', '--', ...quiet, ...argv]);
+    const command = posixWords([...IN_ENGLISH, 'sudo', '-S', '-p', '', '--', ...quiet, ...argv]);
     return this.execute(vantleId, command, `${password}\n`, options);
   }
 
