@@ -30,14 +30,16 @@ export class CliSessionStore {
   readonly live = new Map<string, CliSessionRecord>();
   readonly #driverId: string;
   readonly #storage: DriverStorage;
+  readonly #account: Pick<CliSessionRecord, 'accountFolder'>;
   readonly #writes = new KeyedQueue();
   readonly #deleted = new Set<string>();
   /** By live session: the version of its file that the record stands for. */
   readonly #versions = new Map<string, string>();
 
-  constructor(driverId: string, storage: DriverStorage) {
+  constructor(driverId: string, storage: DriverStorage, accountFolder?: string) {
     this.#driverId = driverId;
     this.#storage = storage;
+    this.#account = accountFolder === undefined ? {} : { accountFolder };
   }
 
   async create(projectPath: string, title: string): Promise<string> {
@@ -91,7 +93,7 @@ export class CliSessionStore {
     return this.#writes.run(session.id, async () => {
       if (this.#deleted.has(session.id)) return;
       const messages = maskMessages(session.threadId, session.messages);
-      await this.#storage.write(this.#pathOf(session.id), { ...session, messages });
+      await this.#storage.write(this.#pathOf(session.id), { ...session, ...this.#account, messages });
       this.#versions.set(session.id, await this.#versionOf(session.id));
     });
   }
@@ -107,12 +109,13 @@ export class CliSessionStore {
     this.#versions.delete(sessionId);
   }
 
-  /** The session that a thread used last in a folder. */
+  /** The session that a thread used last in a folder, under this account. */
   latestOfThread(projectPath: string, threadId: string): Promise<CliSessionRecord | null> {
-    return findLatestThreadCliSession(this.#storage, this.#driverId, projectPath, threadId);
+    const { accountFolder } = this.#account;
+    return findLatestThreadCliSession(this.#storage, this.#driverId, projectPath, threadId, accountFolder);
   }
 
-  /** The sessions that a thread used before this one in the same folder, one after the other. */
+  /** The sessions that a thread used before this one in the same folder, under the same account, one after the other. */
   async *olderOfThread(threadId: string, sessionId: string): AsyncGenerator<string> {
     const newest = await this.#storage.read(this.#pathOf(sessionId));
     if (!isSessionRecord(newest)) return;
@@ -124,6 +127,7 @@ export class CliSessionStore {
       const isOlder =
         isSessionRecord(other) &&
         other.projectPathHash === newest.projectPathHash &&
+        other.accountFolder === newest.accountFolder &&
         other.threadId === threadId &&
         other.updatedAt < newest.updatedAt;
       if (isOlder) yield other.id;

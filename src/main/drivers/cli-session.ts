@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { messageTokens } from '../../lib/conversation/message-tokens.ts';
 import { appendPartDelta, mergeStreamedPart } from '../../lib/conversation/agent-part-merge.ts';
 import type { AgentEvent, UsageFigures } from '../../lib/types/agent-event.ts';
@@ -17,6 +18,8 @@ export interface CliSessionRecord {
   threadId?: string;
   /** Oldest first. */
   messages: AgentMessage[];
+  /** Where the agent of a managed account keeps the conversation. No other account's finds it there. */
+  accountFolder?: string;
   /** The harness's own id of the conversation. */
   nativeSessionId?: string;
   /** Those that it has left, oldest first. The harness keeps them until the session is deleted. */
@@ -113,25 +116,32 @@ export function whenDamaged(error: unknown): void {
   if (!(error instanceof CorruptFileError)) throw error;
 }
 
-/** The session a thread used last in a folder. */
+/** The session a thread used last in a folder, under the same account. One whose account was removed is left to the others, to be deleted. */
 export async function findLatestThreadCliSession(
   storage: SessionFiles,
   driverId: string,
   projectPath: string,
   threadId: string,
+  accountFolder?: string,
 ): Promise<CliSessionRecord | null> {
   const folder = cliSessionsFolder(driverId);
   const projectPathHash = hashProjectPath(projectPath);
   const names = await storage.list(folder).catch(() => []);
   let latest: CliSessionRecord | null = null;
+  let left: CliSessionRecord | null = null;
   for (const name of names) {
     if (!name.endsWith('.json')) continue;
     const session = await storage.read(`${folder}/${name}`).catch(() => undefined);
     if (!isCliSession(session) || session.threadId !== threadId || session.projectPathHash !== projectPathHash)
       continue;
-    if (!latest || session.updatedAt > latest.updatedAt) latest = session;
+    if (session.accountFolder === accountFolder) {
+      if (!latest || session.updatedAt > latest.updatedAt) latest = session;
+    } else if (session.accountFolder !== undefined && !existsSync(session.accountFolder)) {
+      const { nativeSessionId: _gone, ...rest } = session;
+      left = rest;
+    }
   }
-  return latest;
+  return latest ?? left;
 }
 
 /** Takes whole snapshots of messages into a session's transcript, in place. */

@@ -24,9 +24,9 @@ class ScriptDriver extends PersistentCliDriver {
   command = 'sh';
   protected readonly program = 'sh';
 
-  constructor(root: string, capabilities: DriverCapabilities = {}) {
+  constructor(root: string, capabilities: DriverCapabilities = {}, accountFolder?: string) {
     const storage = new StorageEngine({ root, log });
-    super({ id: 'script', name: 'Script', capabilities, storage, estimateCost: () => null, log });
+    super({ id: 'script', name: 'Script', capabilities, storage, estimateCost: () => null, accountFolder, log });
     this.onEvent((event) => this.events.push(event));
   }
 
@@ -218,6 +218,27 @@ test('stopping works at every moment of a turn', async () => {
 
   driver.dispose();
   await expect(driver.sendPrompt(project, options(session, ''))).rejects.toThrow('Script is shutting down');
+});
+
+test('a thread keeps a session for each account that it has worked under', async () => {
+  const folder = join(root, 'second');
+  mkdirSync(folder);
+  const [first, second] = [new ScriptDriver(root), new ScriptDriver(root, {}, folder)];
+  const parked = [];
+  for (const driver of [first, second]) {
+    const session = await driver.createSession(project, 't');
+    await driver.parkThreadSession(project, 't', session);
+    parked.push(session);
+    await new Promise((resolve) => setTimeout(resolve, 2));
+  }
+  const found = async () =>
+    Promise.all([first, second].map(async (driver) => (await driver.findThreadSession(project, 't'))?.sessionId));
+  expect(await found()).toEqual(parked);
+  // What an account leaves that is removed can still be deleted with the thread.
+  await first.deleteSession(project, parked[0] ?? '');
+  expect(await found()).toEqual([undefined, parked[1]]);
+  rmSync(folder, { recursive: true });
+  expect(await found()).toEqual([parked[1], parked[1]]);
 });
 
 test('a thread keeps one parked session, and a deleted one leaves no file', async () => {

@@ -59,6 +59,8 @@ export interface SessionDriverOptions {
   storage: DriverStorage;
   /** Prices turns whose harness reports no cost. */
   estimateCost: EstimateModelCost;
+  /** Where the harness keeps its conversations, for a managed account. */
+  accountFolder?: string | undefined;
   log?: Log;
 }
 
@@ -85,14 +87,14 @@ export abstract class SessionDriver implements AgentDriver {
   #listener: ((event: AgentEvent) => void) | undefined;
   #processObserver: ProcessObserver | undefined;
 
-  constructor({ id, name, capabilities, storage, estimateCost, log = Logger }: SessionDriverOptions) {
+  constructor({ id, name, capabilities, storage, estimateCost, accountFolder, log = Logger }: SessionDriverOptions) {
     this.id = id;
     this.name = name;
     this.capabilities = capabilities;
     this.storage = storage;
     this.log = log;
     this.estimateCost = estimateCost;
-    this.#sessions = new CliSessionStore(id, storage);
+    this.#sessions = new CliSessionStore(id, storage, accountFolder);
     this.sessionCache = this.#sessions.live;
     this.#auxiliaryVerdicts = new AuxiliaryVerdictStore({ filePath: storage.resolve('auxiliary/verdicts.json'), log });
   }

@@ -53,7 +53,14 @@ export class AntigravityDriver extends PersistentCliDriver {
 
   constructor({ storage, estimateCost, environment }: Pick<DriverOptions, 'storage' | 'estimateCost' | 'environment'>) {
     const capabilities = { attachments: true, nativeResume: true, compaction: true };
-    super({ id: ANTIGRAVITY_HARNESS_ID, name: 'Antigravity', storage, estimateCost, capabilities });
+    super({
+      id: ANTIGRAVITY_HARNESS_ID,
+      name: 'Antigravity',
+      storage,
+      estimateCost,
+      accountFolder: environment['HOME'],
+      capabilities,
+    });
     this.#accountEnvironment = environment;
   }
 

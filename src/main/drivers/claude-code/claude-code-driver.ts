@@ -126,6 +126,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
       name: 'Claude Code',
       storage,
       estimateCost,
+      accountFolder: environment['CLAUDE_CONFIG_DIR'],
       capabilities: {
         attachments: true,
         nativeResume: true,

@@ -109,6 +109,7 @@ export class CodexDriver extends PersistentCliDriver {
       name: 'Codex',
       storage,
       estimateCost,
+      accountFolder: environment['CODEX_HOME'],
       capabilities: {
         attachments: true,
         nativeResume: true,

@@ -24,7 +24,7 @@ import { canBeCut } from '../history-cut.ts';
 import { SessionDriver } from '../session-driver.ts';
 import { ProjectPrograms } from '../project-programs.ts';
 import { DevStepClock } from './dev-step-clock.ts';
-import { piAgentDirectory } from './pi-agent-files.ts';
+import { AGENT_DIR_VARIABLE, piAgentDirectory } from './pi-agent-files.ts';
 import { composePiPrompt } from './pi-attachments.ts';
 import type { PiClient, PiPrompt } from './pi-client.ts';
 import type { PiElsewhere } from './pi-elsewhere.ts';
@@ -88,7 +88,15 @@ export class PiDriver extends SessionDriver {
       codeMode: true,
       ownTools: OWN_TOOLS,
     };
-    super({ id: PI_ID, name: PI_NAME, capabilities, storage, estimateCost, log });
+    super({
+      id: PI_ID,
+      name: PI_NAME,
+      capabilities,
+      storage,
+      estimateCost,
+      accountFolder: environment[AGENT_DIR_VARIABLE],
+      log,
+    });
     const units = () => this.#units;
     const host: PiUnitHost = {
       get units() {

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { expect, test, vi } from 'vitest';
+import { HarnessAccountRegistry } from '../../../accounts/harness-account-registry.ts';
 import { GeneratedArtifactService } from '../../generated-artifact-service.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
@@ -167,6 +168,39 @@ test('an agent that a thread came back to hears what it had missed, also if the 
   await ask('pi', 'Praise it.');
   expect(pi.prompts.at(-1)?.historyRecap).toMatch(/Ship it\.[^]*Sell it\./);
   expect(pi.prompts.at(-1)?.historyRecap).not.toContain('Test it.');
+});
+
+test('so does one whose thread had worked under another account, also when that session was given up', async () => {
+  const drivers: ScriptedDriver[] = [];
+  const accountDriverFactory = (id: string) => {
+    drivers.push(Object.assign(new ScriptedDriver({ id }), { holdsNativeHistory: async () => true }));
+    return drivers.at(-1);
+  };
+  await using running = await testEngine([new ScriptedDriver({ id: 'codex' })], { accountDriverFactory });
+  const { engine } = running;
+  const accounts = new HarnessAccountRegistry(engine.storage);
+  engine.state.accountRegistry = accounts;
+  const [first, second] = [await accounts.create('codex', 'openai'), await accounts.create('codex', 'openai')];
+  await running.createThread('thread');
+  const settingsOf = ({ id }: { id: string }) => ({ harnessId: 'codex', providerId: 'openai', accountId: id });
+  const ask = async (account: { id: string }, text: string) => {
+    await engine.sendPrompt(TEST_PROJECT, 'thread', settingsOf(account), text);
+    await expect.poll(() => engine.threadManager.findThread('thread')?.status).toBe('completed');
+  };
+  await ask(first, 'Plan it.');
+  const sessionId = 'kept-by-first';
+  const lastMessageId = (await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread')).at(-1)?.id ?? '';
+  drivers[0]?.parkedSessions.set('thread', { sessionId, lastMessageId, native: true });
+  await ask(second, 'Build it.');
+  await engine.threadManager.giveUpSessionId(TEST_PROJECT, 'thread');
+  await engine.threadManager.updateSettings(TEST_PROJECT, 'thread', settingsOf(first));
+  expect(await ensureSession(engine, TEST_PROJECT, 'thread')).toBe(sessionId);
+  // The next start knows only what is stored.
+  engine.state.parkedSessionReplay.clear();
+  engine.sessionRegistry.clear();
+  await ask(first, 'Test it.');
+  expect(drivers[0]?.prompts.at(-1)?.historyRecap).toContain('Build it.');
+  expect(drivers[0]?.prompts.at(-1)?.historyRecap).not.toContain('Plan it.');
 });
 
 test('pictures that a conversation speaks of are taken from where its thread works, and it opens without them when that is gone', async () => {

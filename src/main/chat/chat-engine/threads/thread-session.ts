@@ -132,7 +132,7 @@ async function bind(host: ChatEngine, projectId: string, threadId: string, runti
   }
 
   // What this agent itself has given up may still be there.
-  const hasLeft = thread.sessionId !== undefined || !sameHarness;
+  const hasLeft = thread.sessionId !== undefined || !sameRuntime;
   const parked = hasLeft ? await findParkedThreadSession(host, driver, projectPath, threadId) : undefined;
   const sessionId = parked?.sessionId ?? (await driver.createSession(projectPath, thread.title));
   // It was started ahead, and may have taken long.
@@ -163,30 +163,40 @@ export async function recallReturn(
   host: ChatEngine,
   threadId: string,
   sessionId: string,
-  { driver, driverId, projectPath }: TurnRuntime,
+  runtime: TurnRuntime,
 ): Promise<void> {
+  const { driver, projectPath } = runtime;
   const { parkedSessionReplay } = host.state;
   if (parkedSessionReplay.has(sessionId) || host.sessionRegistry.get(sessionId)?.lastTurnId !== undefined) return;
-  const last = host.database.get<{ harnessId: string }>(
-    `SELECT harness_id AS harnessId FROM agent_messages
+  const last = host.database.get<Speaker>(
+    `SELECT harness_id AS harnessId, account_id AS accountId FROM agent_messages
       WHERE thread_id = ? AND session_id IS NULL AND role = 'assistant' AND harness_id IS NOT NULL
       ORDER BY created_at DESC LIMIT 1`,
     threadId,
   );
-  if (!last || last.harnessId === driverId) return;
+  if (!last || isBy(last, runtime)) return;
   const kept = await findParkedThreadSession(host, driver, projectPath, threadId);
   if (kept?.sessionId === sessionId) parkedSessionReplay.set(sessionId, kept.lastMessageId ?? null);
 }
 
+interface Speaker {
+  harnessId?: string | undefined;
+  accountId?: string | null | undefined;
+}
+
+/** Under another account, an agent knows nothing of it. Not every message tells its account. */
+const isBy = (said: Speaker, { driverId, accountId }: Pick<TurnRuntime, 'driverId' | 'accountId'>): boolean =>
+  said.harnessId === driverId && (!said.accountId || !accountId || said.accountId === accountId);
+
 /** An agent that the thread came back to has dropped the words with which it was told what others had done meanwhile. */
 export function missAgain(
   { state }: ChatEngine,
-  sessionId: string,
+  { sessionId = '', sessionAccountId: accountId }: Thread,
   driverId: string,
   before: readonly AgentMessage[],
 ): void {
   const answers = before.filter(({ role, harnessId }) => role === 'assistant' && harnessId !== undefined);
-  const own = answers.findLast(({ harnessId }) => harnessId === driverId);
+  const own = answers.findLast((answer) => isBy(answer, { driverId, ...(accountId && { accountId }) }));
   if (own !== answers.at(-1)) state.parkedSessionReplay.set(sessionId, own?.id ?? null);
 }
 

@@ -286,7 +286,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const [unread] = dropped;
     if (unread) {
       host.state.toldPrompts.delete(thread.sessionId ?? '');
-      missAgain(host, thread.sessionId ?? '', agent, said.slice(0, said.indexOf(unread)));
+      missAgain(host, thread, agent, said.slice(0, said.indexOf(unread)));
     }
     if (dropped.some(tellsOfUndone)) await host.checkpointManager.tellUndoneAgain(projectId, threadId);
     // What was stopped or refused before anybody read it cut no answer off.
