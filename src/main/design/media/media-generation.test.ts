@@ -15,6 +15,8 @@ const FILE = 'https://delivery.example/out/picture.png';
 const NO_ANSWER = {};
 const OVERLOADED = {};
 const HALF_AN_ANSWER = {};
+/** The network wants a sign-in by now. */
+const PAGE_OF_NETWORK = {};
 const root = mkdtempSync(join(tmpdir(), 'generation-'));
 const context = { projectId: 'shop', threadId: 'landing' };
 const asked: { method: string; path: string; token: string; body: unknown }[] = [];
@@ -37,6 +39,8 @@ async function respond(request: IncomingMessage, response: ServerResponse): Prom
   const answer = answers.shift() ?? { status: 'succeeded', output: FILE };
   if (answer === NO_ANSWER) return void response.destroy();
   if (answer === HALF_AN_ANSWER) return void response.write('{"status":', () => response.destroy());
+  if (answer === PAGE_OF_NETWORK)
+    return void response.writeHead(200, { 'content-type': 'text/html' }).end('<html>Welcome</html>');
   response.writeHead(answer === OVERLOADED ? 503 : 'detail' in answer ? 422 : 200, {
     'content-type': 'application/json',
   });
@@ -101,6 +105,7 @@ test('a picture is made by the model of the user, and lies beside the work it is
     NO_ANSWER,
     OVERLOADED,
     HALF_AN_ANSWER,
+    PAGE_OF_NETWORK,
     { status: 'processing' },
     { status: 'succeeded', output: ['', { url: FILE }] },
   ];
@@ -114,6 +119,7 @@ test('a picture is made by the model of the user, and lies beside the work it is
   expect(readFileSync(join(root, 'video/acme-paint.png'), 'utf8')).toBe('pixels');
   expect(asked.map(({ method, path }) => `${method} ${path}`)).toEqual([
     'POST /v1/models/acme/paint/predictions',
+    'GET /v1/predictions/r1',
     'GET /v1/predictions/r1',
     'GET /v1/predictions/r1',
     'GET /v1/predictions/r1',

@@ -4,6 +4,7 @@ import { cutText } from '../../../lib/text-bounds.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { explainFetchFailure } from '../../base/fetch-bounded.ts';
 import { Logger } from '../../base/logger.ts';
+import { isWebPage } from '../../base/network-error.ts';
 
 export const MEDIA_GENERATION_POLL_MS = 2_000;
 const MEDIA_GENERATION_REQUEST_TIMEOUT_MS = 30_000;
@@ -92,8 +93,9 @@ export class ReplicateProvider implements MediaProviderClient {
       const response = await this.#send(statusUrl, { method: 'GET' }).catch(() => undefined);
       // The computer may have slept meanwhile, and the run have ended.
       waitedMs += Math.min(performance.now() - began, this.#pollMs + MEDIA_GENERATION_REQUEST_TIMEOUT_MS);
-      // The run goes on, and is paid for, while the provider is out of reach or has too much to do.
-      if (!response || response.status === TOO_MANY_REQUESTS || response.status >= SERVER_FAULT) {
+      // The run goes on, and is paid for, while the provider has too much to do or is out of reach, maybe behind a network's page.
+      const isAnswer = response && !isWebPage(response);
+      if (!isAnswer || response.status === TOO_MANY_REQUESTS || response.status >= SERVER_FAULT) {
         await response?.body?.cancel().catch(() => undefined);
         continue;
       }
