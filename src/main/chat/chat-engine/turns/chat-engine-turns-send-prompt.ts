@@ -50,7 +50,7 @@ import {
 } from '../prompts/continuation-request.ts';
 import { droppedRequests, forgottenAnswer, wasCutOff } from '../prompts/unfinished-answer.ts';
 import { lostHelperNote, tellOfNoTurn } from './work-end.ts';
-import { storeOnceThereIsRoom } from './unsaved-answers.ts';
+import { storeOnceThereIsRoom, unsavedStatus } from './unsaved-answers.ts';
 import { deliverWorkPrompt, tellsOfUndone } from '../prompts/work-prompts.ts';
 import { registerSession } from '../sessions/session-registry.ts';
 import { missAgain } from '../threads/thread-session.ts';
@@ -616,6 +616,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
         await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
         return;
       }
+      // The turn before is over, and settles its thread once its answer is stored.
+      if (unsavedStatus(this.host, thread.sessionId ?? '')) return;
       if (this.#settled.has(request)) return;
       log.info('A turn failed before its harness was dispatched', {
         projectId,

@@ -786,8 +786,12 @@ describe('what the user does meanwhile', () => {
       note: 'The answer is not saved yet',
     });
     expect(agentWork(engine)).toMatchObject([{ kind: 'agent' }, { kind: 'answer', endsWith: 'app' }]);
+    // Only who sends more meanwhile hears that this failed.
+    vi.spyOn(engine.threadManager, 'setStatus').mockRejectedValueOnce(new Error('database or disk is full'));
+    await expect(say(engine, 'thread', 'And then?')).rejects.toThrow('disk is full');
     engine.database.run('PRAGMA max_page_count = 1000000');
     await rest(running, 'thread', 'completed');
+    expect([...engine.sessionStatuses.values()].filter(({ state }) => state === 'error')).toEqual([]);
     const stored = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread');
     expect(wordsOf(stored).includes(words)).toBe(true);
     expectAtRest(running, 'thread');
