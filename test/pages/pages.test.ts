@@ -714,7 +714,9 @@ test('a quick question is answered beside the thread, and can become a thread', 
   await page.locator('.dock').getByRole('combobox', { name: 'Thinking' }).click();
   await page.getByRole('option', { name: 'Low' }).click();
   await page.getByRole('textbox', { name: 'Side question' }).fill('Ask me which');
-  await page.keyboard.press('Enter');
+  // Ask makes way for Stop, and one writes on.
+  await page.getByRole('button', { name: 'Ask', exact: true }).press('Enter');
+  await page.getByRole('textbox', { name: 'Side question' }).and(page.locator(':focus')).waitFor();
   // Whoever hears the window is told, and led there by the same key as to the cards of threads, wherever they are.
   await soon(() => spoken.textContent()).toBe('The side chat asks you something.');
   await page.getByRole('tab', { name: 'Files' }).click();

@@ -68,6 +68,8 @@ function SideChatPanel({ thread, chat }: Pick<DockProps, 'thread'> & { chat: Sid
   }, [navigation, isCalled, scroller]);
 
   const ask = () => void chat.ask();
+  // Ask and Stop take each other's place, and Ask rests until something is typed.
+  const writeOn = () => form.current?.querySelector('textarea')?.focus();
   const keep = async (kind: 'own' | 'attached') => {
     const hasGoneOn = navigation.watch();
     const made = await chat.toThread(kind);
@@ -145,6 +147,7 @@ function SideChatPanel({ thread, chat }: Pick<DockProps, 'thread'> & { chat: Sid
         onSubmit={(event) => {
           event.preventDefault();
           ask();
+          writeOn();
         }}
       >
         <div className="col">
@@ -158,7 +161,6 @@ function SideChatPanel({ thread, chat }: Pick<DockProps, 'thread'> & { chat: Sid
           />
           <div className="controls">
             <SettingsPickers settings={settings} onChange={chat.settings.set.bind(chat.settings)} />
-            {/* Stop takes the place of Ask. */}
             <span className="send" onClickCapture={dropSecondClick}>
               {busy ? (
                 <button
@@ -166,7 +168,7 @@ function SideChatPanel({ thread, chat }: Pick<DockProps, 'thread'> & { chat: Sid
                   className="plain"
                   onClick={() => {
                     void chat.abort();
-                    form.current?.querySelector('textarea')?.focus();
+                    writeOn();
                   }}
                 >
                   Stop
