@@ -25,6 +25,7 @@ import { assignmentContextOf } from '../workflows/assignment-context.ts';
 import { claimTurn, freeCodexSession, releaseHeldTurn } from './foreign-turns.ts';
 import { RunScopeGate } from './run-scope-gate.ts';
 import { turnAccess } from './turn-access.ts';
+import { inBackground } from './turn-signals.ts';
 import {
   claimThread,
   hiddenThreadError,
@@ -427,11 +428,13 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       });
       if (!stored) return heard;
       // A step may take hours, and whoever sends the words may be the call of another agent.
-      heard.catch(async (error: unknown) => {
-        await this.#settleFailedDispatch(request, wasStoppedSince(host, request), error);
-        this.#unheard.delete(request.userMessageId);
-        await tellOfNoTurn(host, request);
-      });
+      inBackground(host, 'Words that waited for an agent could not be settled', () =>
+        heard.catch(async (error: unknown) => {
+          await this.#settleFailedDispatch(request, wasStoppedSince(host, request), error);
+          this.#unheard.delete(request.userMessageId);
+          await tellOfNoTurn(host, request);
+        }),
+      );
       return stored;
     }
     const message = stored ?? (await storeMessage(host, request));
