@@ -196,26 +196,28 @@ test('what was missed is made up for in bounded passes, the oldest first, and co
 });
 
 test('nothing is made up for that the user dismissed or paused while the runs before it began', async () => {
-  const [, , paused] = [await addTask('First'), await addTask('Dismissed'), await addTask('Paused')];
+  const tasks = [await addTask('Digest'), await addTask('Inbox'), await addTask('Prices')];
   clock = NINE + HOUR;
-  const [begins, mayBegin] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const [begins, mayBegin] = [Promise.withResolvers<string | undefined>(), Promise.withResolvers<void>()];
   const { scheduler } = instance({
     catchesUp: true,
     async openRun(input) {
-      begins.resolve();
+      begins.resolve(input.assistantTaskId);
       await mayBegin.promise;
       return threads.createThread(input);
     },
   });
   await scheduler.start();
   const caughtUp = scheduler.catchUp();
-  await begins.promise;
-  const dismissed = scheduler.listMissedRuns().find(({ title }) => title === 'Dismissed')!;
-  await scheduler.dismissMissedRuns([dismissed.id]);
-  await manager.updateAssistant(paused.assistantId, { paused: true });
+  // All were due at once, so any may be the first.
+  const first = await begins.promise;
+  const [dismissed, paused] = tasks.filter(({ taskId }) => taskId !== first);
+  const { id } = scheduler.listMissedRuns().find(({ threadId }) => threadId === dismissed?.taskId)!;
+  await scheduler.dismissMissedRuns([id]);
+  await manager.updateAssistant(paused!.assistantId, { paused: true });
   mayBegin.resolve();
   await caughtUp;
-  expect(runs).toEqual(['First']);
+  expect(runs).toEqual([manager.findThread(first!)?.title]);
 });
 
 test('skipped, paused, archived and manually run slots neither fire nor count as missed', async () => {
@@ -407,7 +409,8 @@ test('a clock that ran ahead takes no slot that is still to come', async () => {
   const { taskId } = await addTask('Digest');
   const { scheduler } = instance();
   await scheduler.start();
-  clock = NINE + 300 * DAY + HOUR;
+  // Some countries have changed their clocks by then.
+  clock = NINE + 300 * DAY + 2 * HOUR;
   await scheduler.evaluate();
   clock = NINE - HOUR;
   await scheduler.evaluate();
