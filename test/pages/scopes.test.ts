@@ -121,6 +121,20 @@ test('the keyboard goes along with a thread to another scope, and on to another 
   await choose('Archive', 'Enter');
   await moved.waitFor({ state: 'detached' });
   await scopes.locator('button.item:focus').waitFor();
+
+  // The same with a scope, whose own button goes with it.
+  const chooseFor = async (scope: string, name: string) => {
+    await scopes.getByRole('button', { name: `More for ${scope}` }).press('Enter');
+    await page.getByRole('menuitem', { name, exact: true }).press('Enter');
+  };
+  await chooseFor('Webhook retries', 'Rename');
+  await page.keyboard.type('Retries');
+  await page.keyboard.press('Enter');
+  const renamed = scopes.getByRole('button', { name: 'Retries', exact: true });
+  await has(renamed);
+  await chooseFor('Retries', 'Archive');
+  await renamed.waitFor({ state: 'detached' });
+  await scopes.locator(':focus').waitFor();
 });
 
 test('a terminal says where it is once its thread works elsewhere', async () => {

@@ -1,5 +1,5 @@
 import { Ellipsis, Plus } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { assistantIsOrvo, taskIsRegular } from '../../lib/assistants/assistant.ts';
 import { plannedRuns, scheduleOfTask } from '../../lib/assistants/planned-runs.ts';
 import type { Assistant } from '../../lib/types/assistant.ts';
@@ -93,6 +93,7 @@ function Task({
   const workspace = useWorkspace();
   const [renaming, setRenaming] = useState(false);
   const [isPlacing, setPlacing] = useState(false);
+  const line = useRef<HTMLButtonElement>(null);
   const project = useSelected(workspace.projects.list, (all) =>
     all?.find(({ id }) => id === task.boundScope?.projectId),
   );
@@ -102,6 +103,7 @@ function Task({
     return (
       <RenameField
         title={task.title}
+        next={line}
         onDone={(title) => {
           setRenaming(false);
           if (title && title !== task.title) void workspace.threads.rename(task, title);
@@ -116,6 +118,7 @@ function Task({
         <Mark name="stop" label="Only by hand" />
       )}
       <button
+        ref={line}
         type="button"
         className="open-record"
         title={`Open “${task.title}”`}

@@ -1,5 +1,5 @@
 import { ChevronRight, Ellipsis, GitBranch, Plus } from 'lucide-react';
-import { useState, type DragEvent, type HTMLAttributes } from 'react';
+import { useRef, useState, type DragEvent, type HTMLAttributes } from 'react';
 import {
   DEFAULT_SCOPE_BUCKET_ID,
   isManagedScopeRoot,
@@ -45,6 +45,7 @@ export function ScopeSection({ project, board, bucket }: Props) {
   const progress = useSelected(scopes.progress, (all) => all.get(scopeKey(target)));
   const hasGit = useSelected(scopes.sources, (all) => Boolean(all.get(project.id)));
   const checkedOut = useSelected(workspace.projects.branches, (all) => all.get(project.id));
+  const title = useRef<HTMLButtonElement>(null);
   const [asked, setAsked] = useState<'rename' | 'look' | 'worktree' | 'merge' | 'detach' | 'delete' | null>(null);
   const { root } = bucket;
   const managed = isManagedScopeRoot(root);
@@ -107,10 +108,10 @@ export function ScopeSection({ project, board, bucket }: Props) {
       <header>
         {mark === 'done' ? <ScopeMark bucket={bucket} /> : <Mark name={mark} label={state} />}
         {asked === 'rename' ? (
-          <RenameField title={bucket.name} onDone={rename} />
+          <RenameField title={bucket.name} next={title} onDone={rename} />
         ) : (
           <h3>
-            <button type="button" aria-expanded={!bucket.collapsed} onClick={fold}>
+            <button ref={title} type="button" aria-expanded={!bucket.collapsed} onClick={fold}>
               <span className="cut">{bucket.name}</span>
               <ChevronRight className="i fold" />
             </button>

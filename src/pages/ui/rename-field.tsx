@@ -1,5 +1,5 @@
 import { useRef, type KeyboardEvent, type ReactNode, type RefObject } from 'react';
-import { useWorkspace } from '../state/workspace.ts';
+import { placeInPage } from '../window/focus-after-work.ts';
 
 /** Stands in place of the line it renames. */
 export function RenameField({
@@ -13,11 +13,10 @@ export function RenameField({
   /** How much of its beginning the first letter replaces. */
   selected?: number;
   mark?: ReactNode;
-  /** Where whoever ends it by a key goes on; at the message if nothing is named. A click has its own place. */
+  /** Where whoever ends it by a key goes on; in the page if nothing is named. A click has its own place. */
   next?: RefObject<HTMLElement | null>;
   onDone: (title: string | null) => void;
 }) {
-  const workspace = useWorkspace();
   const answered = useRef(false);
   const answer = (name: string | null) => {
     // The field loses the focus as it goes, which is no second answer.
@@ -34,7 +33,7 @@ export function RenameField({
     event.preventDefault();
     // The line stands there again by then.
     queueMicrotask(() => {
-      if (document.activeElement === document.body) (next ?? workspace.composer).current?.focus();
+      if (document.activeElement === document.body) (next?.current ?? placeInPage())?.focus();
     });
   };
   return (

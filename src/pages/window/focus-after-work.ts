@@ -109,9 +109,13 @@ export function returnFocusAfterWork(): void {
     forget();
   };
   const remember = ({ type, target }: Event): void => {
+    const isBack = last instanceof Element && last.closest(PASSING) !== null;
     last = target;
-    if (type === 'focusin' && target instanceof HTMLElement && !target.closest(PASSING)) lasting = target;
     forget();
+    if (type !== 'focusin' || !(target instanceof HTMLElement) || target.closest(PASSING)) return;
+    lasting = target;
+    // What was chosen in a menu may take away the button that opened it.
+    if (isBack && target.matches('button')) followToPage();
   };
   addEventListener('focusin', remember);
   addEventListener('pointerdown', remember);
