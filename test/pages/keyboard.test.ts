@@ -936,6 +936,17 @@ test('a terminal, which takes all other keys, says which leave it: those that th
   await hasFocus(message(page));
   await page.getByText('Alt L leaves it').waitFor({ state: 'hidden' });
 
+  // Whoever only comes past by Tab goes on with it. Whoever has begun to write there asks for the rest of a word.
+  const before = page.getByRole('button', { name: 'End this terminal' });
+  await before.focus();
+  await keyboard.press('Tab');
+  await hasFocus(terminal);
+  await keyboard.press('Shift+Tab');
+  await hasFocus(before);
+  for (const key of ['Tab', 'l', 'Shift+Tab', 'Tab']) await keyboard.press(key);
+  await hasFocus(terminal);
+  await keyboard.press('Alt+l');
+
   // Once its program has ended, it takes none.
   await keyboard.press('Alt+l');
   await hasFocus(terminal);

@@ -18,6 +18,7 @@ import { indentation } from './indentation.ts';
 import { lineEndIn } from './joined-texts.ts';
 import { nameOf } from './path-names.ts';
 import { rowEdges } from './row-edges.ts';
+import { isByTab } from '../ui/text-fields.ts';
 import type { WorkFolder } from './work-folder.ts';
 
 const language = new Compartment();
@@ -89,9 +90,7 @@ export default function TextEditor({ files, path, file, folder }: Props) {
     // The browser has just put the cursor at the beginning. On a busy computer the editor would hear of it too late.
     view.contentDOM.addEventListener('focus', (event) => {
       view.update([]);
-      // Whoever only comes past by Tab goes on with it. Whoever was led here, has clicked or has pressed another key indents.
-      const isByTab = 'sourceCapabilities' in event && event.sourceCapabilities !== null;
-      view.setTabFocusMode(isByTab ? Infinity : 0);
+      view.setTabFocusMode(isByTab(event) ? Infinity : 0);
     });
     view.contentDOM.addEventListener('pointerdown', () => view.setTabFocusMode(0));
     // The other version is only drawn. Whoever clicks there and writes would do so nowhere, so the cursor stands beside it.

@@ -6,6 +6,7 @@ import { keyOf } from '../../lib/key-chords.ts';
 import { sentenceOf } from '../state/notices.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { followCompositions } from './compositions.ts';
+import { isByTab } from '../ui/text-fields.ts';
 import type { TerminalScreen, TerminalSize } from './terminals.ts';
 
 /** What programs can ask for by name. */
@@ -67,10 +68,14 @@ export class XtermScreen implements TerminalScreen {
       }, REST_MS);
     });
     terminal.registerLinkProvider({ provideLinks: (line, answer) => answer(linksOf(terminal, line, opens)) });
+    let isPassing = false;
+    this.element.addEventListener('focusin', (event) => (isPassing = isByTab(event)));
+    this.element.addEventListener('click', () => (isPassing = false));
     // Whose program has ended takes no keys: Tab leads on, and all others are the window's again.
     let hasEnded = false;
     terminal.attachCustomKeyEventHandler((event) => {
-      if (!isCopyChord(event)) return !hasEnded && !isForWindow(event);
+      if (event.type === 'keydown') isPassing &&= ['Tab', 'Shift'].includes(event.key);
+      if (!isCopyChord(event)) return !hasEnded && !isPassing && !isForWindow(event);
       event.preventDefault();
       if (event.type === 'keydown' && terminal.hasSelection())
         void navigator.clipboard.writeText(terminal.getSelection());
