@@ -107,12 +107,23 @@ test('keys find, zoom, save and switch tabs in a page and around it, and a site 
   await keyboard.press('Control+Tab');
   await browser.shows('Fruit');
   await inPage(page);
+  // Out of both pages, one of which gave the keyboard to the other.
+  await keyboard.press('F6');
+  await page.locator(':focus:not(.view-layer > *)').waitFor();
+  await browser.click(400, 300);
   await keyboard.press('Control+l');
   await browser.address.and(page.locator(':focus')).waitFor();
   // The chord that closes the dock elsewhere.
   await keyboard.press('Control+w');
   await browser.tab('Fruit').waitFor({ state: 'detached' });
   await browser.shows('Start');
+  await browser.click(...row(0), { button: 'right' });
+  await pick(page, 'Open Link in New Tab');
+  await browser.shows('Fruit');
+  await browser.click(400, 300);
+  await keyboard.press('Control+w');
+  await browser.shows('Start');
+  await inPage(page);
 
   await browser.click(...row(0));
   await browser.shows('Fruit');

@@ -6,6 +6,7 @@ import type {
   Point,
   Rectangle,
 } from '../../lib/windows/view-layers.ts';
+import { placeInPage } from '../window/focus-after-work.ts';
 import { Picture } from './picture.ts';
 
 const BUTTONS: readonly MouseButton[] = ['left', 'middle', 'right', 'back', 'forward'];
@@ -16,6 +17,9 @@ const NOTCH = 50;
 /** How much of what is left of a notch each frame scrolls. */
 const GLIDE = 0.35;
 const COMPOSING = 229;
+
+/** What had the keyboard before the pages, which may hand it to each other. */
+let cameFrom: HTMLElement | undefined;
 
 interface LayerHost {
   input(input: LayerInput): void;
@@ -31,8 +35,6 @@ export class Layer {
   readonly #keyboard = document.createElement('textarea');
   readonly #host: LayerHost;
   #bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
-  /** What had the keyboard before. */
-  #cameFrom: HTMLElement | undefined;
   #gliding: (MouseAction & { deltaX: number; deltaY: number }) | undefined;
 
   constructor(host: LayerHost) {
@@ -69,7 +71,7 @@ export class Layer {
   blur(): void {
     if (!this.hasKeyboard) return;
     this.#keyboard.blur();
-    this.#cameFrom?.focus();
+    (cameFrom?.isConnected ? cameFrom : placeInPage())?.focus();
   }
 
   remove(): void {
@@ -154,7 +156,7 @@ export class Layer {
       if (event.data) insert(event.data);
     });
     field.addEventListener('focus', ({ relatedTarget }) => {
-      if (relatedTarget instanceof HTMLElement && relatedTarget.isConnected) this.#cameFrom = relatedTarget;
+      if (relatedTarget instanceof HTMLElement && !relatedTarget.closest('.view-layer')) cameFrom = relatedTarget;
       this.#host.focusMoved(true);
     });
     field.addEventListener('blur', () => this.#host.focusMoved(false));

@@ -96,8 +96,7 @@ export class Layers {
         this.#place(message);
         return this.places.update((places) => new Map(places).set(message.layer, message.bounds));
       case 'remove':
-        this.#layers.get(message.layer)?.remove();
-        this.#layers.delete(message.layer);
+        this.#remove(message.layer);
         return this.places.update((places) => new Map([...places].filter(([id]) => id !== message.layer)));
       case 'focus':
         // A page may come long after it was asked for, and would get the rest of a sentence that was meant for the agent.
@@ -126,6 +125,15 @@ export class Layers {
     const layer = this.#layers.getOrInsertComputed(id, () => this.#add(id));
     layer.place(bounds, isFull);
     if (isNew && this.#isAskedFromHere()) layer.focus();
+  }
+
+  #remove(id: number): void {
+    const layer = this.#layers.get(id);
+    const hadKeyboard = layer?.hasKeyboard;
+    layer?.remove();
+    this.#layers.delete(id);
+    // The next tab takes the place of one that was closed there.
+    if (hadKeyboard) this.expectPage();
   }
 
   #isAskedFromHere(): boolean {
