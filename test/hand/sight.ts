@@ -33,10 +33,10 @@ export interface Sight {
 }
 
 /** Pages that are being loaded have nothing to show yet. */
-export const look = (page: Page): Promise<Sight> => page.evaluate(lookAround, page.viewportSize()?.width ?? 0);
+export const look = (page: Page): Promise<Sight> => page.evaluate(lookAround);
 
 /** Runs in the page. */
-function lookAround(width: number): Sight {
+function lookAround(): Sight {
   const PRESSED =
     'button, a[href], input, textarea, select, summary, [contenteditable=true], [tabindex][role], .item, .hit, .entry';
   const FIELDS =
@@ -53,8 +53,6 @@ function lookAround(width: number): Sight {
     return (element.ariaLabel || (by && wordsOf(by)) || wordsOf(element) || element.title).slice(0, 50);
   };
   const at = (x: number, y: number) => document.elementFromPoint(x, y);
-  // The page's pixels are not the mouse's when the app is zoomed.
-  const scale = (width || innerWidth) / innerWidth;
 
   const things = all(PRESSED).flatMap((element): Thing[] => {
     const box = element.getBoundingClientRect();
@@ -71,7 +69,7 @@ function lookAround(width: number): Sight {
         : element.dataset['line']
           ? 'thread'
           : 'button';
-    return [{ name: `${nameOf(element)}${place}`.replace(/\d+/g, '#'), kind, x: x * scale, y: y * scale }];
+    return [{ name: `${nameOf(element)}${place}`.replace(/\d+/g, '#'), kind, x, y }];
   });
 
   const dialogs = all('[role=dialog], [role=alertdialog]').map((dialog) => ({
