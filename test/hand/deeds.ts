@@ -39,6 +39,21 @@ const WINDOWS = [
   [1900, 1000],
 ] as const;
 const LETTERS = [13, 16, 20];
+/** What follows a message at once, or comes before it is sent. */
+const HASTE = [
+  ['Enter', 'Control+z'],
+  ['Enter', 'Escape'],
+  ['Enter', 'Control+r'],
+  ['Enter', 'Control+n'],
+  ['Enter', 'Alt+PageDown'],
+  ['Alt+PageUp'],
+  ['Control+n'],
+  ['Control+r'],
+];
+const OPENS = 'Control+k Control+j Control+n Control+f Control+Shift+f Control+, Control+o Alt+PageDown'.split(' ');
+const FAST_MS = 40;
+/** What was written is saved within this, also by a page that was loaded again. */
+const SAVED_MS = 4_000;
 /** As fast as a hand can, or as it sees that nothing has happened. */
 const AGAIN_MS = [30, 120, 600];
 const DOUBLE_MS = 500;
@@ -48,11 +63,48 @@ const SETTLED_MS = 1_000;
 
 /** What an impatient hand does with whatever it sees. */
 export const DEEDS = {
-  presses: deed(24, async (hand, pick) => {
+  presses: deed(20, async (hand, pick) => {
     const thing = hand.choose(pick, ({ kind }) => kind === 'button');
     if (!thing) return undefined;
     await hand.press(thing);
     return `pressed "${thing.name}"`;
+  }),
+  'goes on before it is said': deed(2, async (hand, pick) => {
+    const field = hand.choose(pick, ({ name }) => name.startsWith('Message'));
+    if (!field) return undefined;
+    const words = `Do step-${hand.did.length} as ${pick.toFixed(2)}`;
+    const keys = oneOf(HASTE, another(pick));
+    await hand.press(field);
+    await hand.page.keyboard.insertText(words);
+    for (const key of keys) await hand.page.keyboard.press(key);
+    await hand.page.waitForTimeout(SAVED_MS);
+    const times = hand.timesKept(words);
+    if (times !== 1) hand.faults.push({ broken: 'what was written is kept once', what: `${times} times: "${words}"` });
+    return `wrote "${words}", ${keys.join(', ')} at once`;
+  }),
+  'types before it is there': deed(1, async (hand, pick) => {
+    const key = oneOf(OPENS, pick);
+    await hand.page.keyboard.press(key);
+    await hand.page.keyboard.type('qxzj', { delay: FAST_MS });
+    await hand.page.waitForTimeout(SETTLED_MS);
+    const fields = await hand.page.evaluate(() =>
+      [...document.querySelectorAll<HTMLInputElement>('input, textarea')].map(({ value }) => value),
+    );
+    const part = fields.find((value) => /qx|zj/.test(value));
+    if (part && !fields.some((value) => value.includes('qxzj')))
+      hand.faults.push({ broken: 'what is typed at once stays together', what: `${key}: "${part}"` });
+    return `typed right behind ${key}`;
+  }),
+  'drags one onto another': deed(1, async (hand, pick) => {
+    const [from, to] = [pick, another(pick)].map((each) => hand.choose(each, ({ kind }) => kind !== 'edge'));
+    if (!from || !to) return undefined;
+    const { mouse, keyboard } = hand.page;
+    await mouse.move(from.x, from.y);
+    await mouse.down();
+    await mouse.move(to.x, to.y, { steps: 4 });
+    if (another(another(pick)) < 0.3) await keyboard.press('Escape');
+    await mouse.up();
+    return `dragged "${from.name}" onto "${to.name}"`;
   }),
   'presses twice': deed(5, pressTwice),
   'answers a card': deed(5, async (hand, pick) => {

@@ -81,6 +81,14 @@ export class Hand {
     await mouse.up({ button, clickCount });
   }
 
+  /** In how many messages and drafts the words are. */
+  timesKept(words: string): number {
+    using database = new DatabaseSync(this.#database, { readOnly: true });
+    const query = `SELECT (SELECT count(*) FROM agent_messages WHERE role = 'user' AND instr(parts, ?1))
+      + (SELECT count(*) FROM threads WHERE instr(draft_json, ?1)) AS times`;
+    return Number(database.prepare(query).get(words)?.['times']);
+  }
+
   /** All that people have made, by kind and id. */
   made(): Map<string, string> {
     using database = new DatabaseSync(this.#database, { readOnly: true });
