@@ -109,6 +109,8 @@ test('fields take real keys, and each answer says what they kept', async () => {
     ['press', { key: 'enter' }, { keyCode: 'Enter' }],
     ['query', { selector: '#name', properties: ['value'] }, { elements: [{ properties: { value: '' } }] }],
     ['query', { text: 'go', role: 'button' }, { count: 1 }],
+    ['query', { selector: 'form', maxText: 4 }, { elements: [{ text: 'Name… [16 characters in all]' }] }],
+    ['evaluate', { expression: '"x".repeat(5000)' }, { value: expect.stringMatching(/^x{3200}… \[5000 char/) }],
   ];
   for (const [operation, input, answer] of cases)
     expect(await use(operation, input), JSON.stringify(input)).toMatchObject(answer);

@@ -1,7 +1,6 @@
-import { cutText } from '../../../../lib/text-bounds.ts';
 import { boxOf, closestComposed, deepQueryAll, isVisible, roleAttribute, rootOf } from './dom.ts';
 import { deepSelector, referenceFor, type Places } from './references.ts';
-import { isField, labelOf, MAX_VALUE, shownValue } from './texts.ts';
+import { isField, labelOf, MAX_VALUE, shortened, shownValue } from './texts.ts';
 
 const LAYERS =
   'dialog[open], :popover-open, [aria-modal=true], [role=dialog], [role=alertdialog], [role=menu], [role=listbox], [role=tooltip]';
@@ -73,7 +72,7 @@ export function statesOf(element: Element): Record<string, string | boolean> {
 
 function valueOf(element: Element): string | undefined {
   if (element instanceof HTMLSelectElement)
-    return cutText([...element.selectedOptions].map(({ text }) => text).join(', '), MAX_VALUE);
+    return shortened([...element.selectedOptions].map(({ text }) => text).join(', '), MAX_VALUE);
   const holdsText = isField(element) ? !isTickBox(element) : element.hasAttribute('contenteditable');
   return holdsText ? shownValue(element) : undefined;
 }
@@ -88,7 +87,7 @@ export function describe(element: Element, layers: readonly Element[], places?: 
     role: roleAttribute(element) || undefined,
     label: labelOf(element),
     value: valueOf(element),
-    href: element instanceof HTMLAnchorElement ? cutText(element.getAttribute('href') ?? '', 200) : undefined,
+    href: element instanceof HTMLAnchorElement ? shortened(element.getAttribute('href') ?? '', 200) : undefined,
     ...statesOf(element),
     layer: layer ? referenceFor(layer) : undefined,
     shadow: rootOf(element) !== document || undefined,

@@ -1,10 +1,9 @@
-import { cutText } from '../../../../lib/text-bounds.ts';
 import { REDACTED, type QueryRequest } from '../page-requests.ts';
 import { describe, layerList, roleOf, statesOf } from './describe.ts';
 import { composedParent, deepQueryAll, isElement, isVisible, ownerMark, pointerCandidates } from './dom.ts';
 import { attempt } from './reading.ts';
 import { referenceFor, resolveElement } from './references.ts';
-import { accessibleNameOf, isPassword, textOf } from './texts.ts';
+import { accessibleNameOf, isPassword, shortened, textOf } from './texts.ts';
 
 const MAX_PROPERTY_CHARS = 2_000;
 const MAX_LISTED = 50;
@@ -105,5 +104,5 @@ function passwordRedaction(): Redact {
     return password.length < SHORTEST_SEARCHED_PASSWORD ? hidden : hidden.replaceAll(password, REDACTED);
   };
   return (text, max = MAX_PROPERTY_CHARS) =>
-    passwords.includes(text) ? REDACTED : cutText(passwords.reduce(hide, text), max);
+    passwords.includes(text) ? REDACTED : shortened(passwords.reduce(hide, text), max);
 }

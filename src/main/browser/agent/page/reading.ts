@@ -4,7 +4,7 @@ import type { PageRequests } from '../page-requests.ts';
 import { describe, layerList, layerRole } from './describe.ts';
 import { closestComposed, deepQuery, deepRoots, isVisible, ownerMark, roleAttribute } from './dom.ts';
 import { deepSelector, referenceFor, resolveElement, type Places } from './references.ts';
-import { accessibleNameOf, isPassword, labelOf, textOf } from './texts.ts';
+import { accessibleNameOf, isPassword, labelOf, shortened, textOf } from './texts.ts';
 
 const MAX_LAYERS = 16;
 const POLL_INTERVAL_MS = 100;
@@ -142,7 +142,7 @@ const textForm = (value: unknown): string => String(value);
 function plainValue(value: unknown): unknown {
   if (value === undefined || value === null) return null;
   if (typeof value === 'number' || typeof value === 'boolean') return value;
-  if (typeof value === 'string') return cutText(value, 3_200);
+  if (typeof value === 'string') return shortened(value, 3_200);
   if (value instanceof Element)
     return attempt(() => ({ element: deepSelector(value), ref: referenceFor(value) })) ?? '[element]';
   return attempt((): unknown => JSON.parse(JSON.stringify(value))) ?? attempt(() => textForm(value)) ?? '[value]';

@@ -18,6 +18,10 @@ export const isPassword = (element: unknown): element is HTMLInputElement =>
   element instanceof HTMLInputElement &&
   (element.type === 'password' || /\b(current|new)-password\b/.test(element.autocomplete));
 
+/** An agent that took a part for the whole would write it back, or open half an address. */
+export const shortened = (text: string, max: number): string =>
+  text.length > max ? `${cutText(text, max)}… [${text.length} characters in all]` : text;
+
 export const oneLine = (text: string): string => text.replaceAll(/\s+/g, ' ').trim();
 
 /** As it is drawn: with what shadow roots show, which `innerText` leaves out. */
@@ -105,4 +109,4 @@ export const contentOf = (element: Element): string =>
 
 /** Every answer that tells what a field holds takes it from here. */
 export const shownValue = (element: Element): string =>
-  isPassword(element) ? REDACTED : cutText(contentOf(element), MAX_VALUE);
+  isPassword(element) ? REDACTED : shortened(contentOf(element), MAX_VALUE);
