@@ -70,7 +70,7 @@ class Play {
     const isInApp = another(another(pick)) < 0.5 && !(place && isThere(place)) && !command.includes('git add');
     if (!isInApp) await run();
     else if (writes && isThere(writes))
-      await during(engine.units['messages-write'].recordUserFileSave(TEST_PROJECT, project, writes, run));
+      await during(engine.units['messages-write'].recordUserFileSave(this.#folder.at(writes), run));
     else if (takes && place && command.includes('mv '))
       await during(
         moveByHand(checkpoints, TEST_PROJECT, project, takes, async () => {

@@ -28,8 +28,6 @@ export interface ThreadCopy {
 export interface LiveForeignClaims {
   claimed: ReadonlyMap<string, number>;
   window: ReadonlyMap<string, number>;
-  /** Path to thread. */
-  claimants: ReadonlyMap<string, string>;
 }
 
 /** Tells the changes of one turn from those of others. */
@@ -47,8 +45,6 @@ export interface CompleteTurnOptions {
   foreignPrecisePaths?: ReadonlyMap<string, number>;
   /** Other running turns only saw these move. */
   foreignWindowPaths?: ReadonlyMap<string, number>;
-  /** Path to the other thread. */
-  foreignClaimants?: ReadonlyMap<string, string>;
   /** Another thread works in the folder. */
   contestedDiff?: boolean;
   /** The thread and those that work for it. */
@@ -136,7 +132,7 @@ export interface TurnCheckpoints {
     checkpoint: TurnCheckpoint,
     live: LiveForeignClaims,
     ownThreadIds?: ReadonlySet<string>,
-  ): Promise<Pick<LiveForeignClaims, 'claimed' | 'window'>>;
+  ): Promise<LiveForeignClaims>;
   /** Until the turn ends, whatever becomes of those who made them. */
   keepForeignClaims(turnId: string, claimed: ReadonlyMap<string, number>): Promise<void>;
   getLatestCompleted(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;

@@ -36,6 +36,7 @@ import {
 } from '../database/checkpoint-summary.ts';
 import { calculateLineStats, captureWarning } from './line-stats.ts';
 import { isHeld, keepHeld, letGo } from './held-files.ts';
+import { pathIn, WORKS_AROUND } from './nested-folders.ts';
 import { movedIn, partKept, writtenUnseen } from './not-kept.ts';
 import {
   evidenceOfChanges,
@@ -60,8 +61,9 @@ const MAX_TRANSCRIPT_ROWS = 240;
  * The turns that may have gone on at a time or later in one folder. Assistants work in the folders of projects, too, and the same
  * path in another work tree is another file, so no project tells. An index finds the young ones: the others are not read.
  */
-export const SINCE_IN_FOLDER = `r.rowid IN (SELECT rowid FROM turn_checkpoints WHERE created_at >= ? - ${LONGEST_TURN_MS})
-  AND json_extract(r.data, '$.before.projectRoot') = ?`;
+const SINCE = `r.rowid IN (SELECT rowid FROM turn_checkpoints WHERE created_at >= ? - ${LONGEST_TURN_MS})`;
+export const SINCE_IN_FOLDER = `${SINCE} AND json_extract(r.data, '$.before.projectRoot') = ?`;
+export const SINCE_AROUND_FOLDER = `${SINCE} AND ${WORKS_AROUND}`;
 /** More files are read faster with all others of their folder, most of which are known. */
 const MOST_READ_ALONE = 100;
 const MOST_GIT_READS = 8;
@@ -590,15 +592,15 @@ const LEADS = `WITH RECURSIVE leads (id) AS (SELECT coordinator_thread_id FROM t
 
 /** What turns have changed that ended since: with proof, on records that know none, and last what they had to leave to nobody. */
 const ENDED_MEANWHILE = `WITH ended AS MATERIALIZED (
-    SELECT thread_id, json_extract(data, '$.completedAt') AS completed_at, data FROM turn_checkpoints r
-    WHERE thread_id <> ? AND ${SINCE_IN_FOLDER}
+    SELECT thread_id, json_extract(data, '$.before.projectRoot') AS folder, json_extract(data, '$.completedAt') AS completed_at, data
+    FROM turn_checkpoints r WHERE thread_id <> ? AND ${SINCE_AROUND_FOLDER}
       AND json_extract(data, '$.status') IN ('completed', 'failed', 'interrupted') AND json_extract(data, '$.completedAt') >= ?)
-  SELECT thread_id, completed_at, entry.key AS path, json_array_length(entry.value) AS sources,
+  SELECT thread_id, folder, completed_at, entry.key AS path, json_array_length(entry.value) AS sources,
     EXISTS (SELECT 1 FROM json_each(entry.value) WHERE json_extract(value, '$.verification') = 'tool-target-and-content') AS named
   FROM ended, json_each(data, '$.changeSourceRefs') entry
-  UNION ALL SELECT thread_id, completed_at, json_extract(entry.value, '$.path'), 0, 0
+  UNION ALL SELECT thread_id, folder, completed_at, json_extract(entry.value, '$.path'), 0, 0
   FROM ended, json_each(data, '$.changes') entry WHERE json_type(data, '$.changeSourceRefs') IS NULL
-  UNION ALL SELECT thread_id, completed_at, json_extract(entry.value, '$.path'), NULL, 0
+  UNION ALL SELECT thread_id, folder, completed_at, json_extract(entry.value, '$.path'), NULL, 0
   FROM ended, json_each(data, '$.contested') entry`;
 
 type ForeignOptions = Pick<CompleteTurnOptions, 'foreignPrecisePaths' | 'foreignWindowPaths' | 'ownThreadIds'>;
@@ -619,8 +621,11 @@ export async function foreignClaimedPaths(
     FOREIGN_CHECKPOINT_SCAN_LIMIT,
   );
   const leads = new Set((await store.queryRows(LEADS, [threadId], 0)).map(({ id }) => id));
-  for (const { thread_id: thread, completed_at: completedAt, path, sources, named } of rows) {
-    if (typeof path !== 'string' || ownThreadIds?.has(String(thread))) continue;
+  for (const { thread_id: thread, folder, completed_at: completedAt, path: each, sources, named } of rows) {
+    const path = pathIn(before.projectRoot, String(folder), String(each));
+    // What no tool has named in a part of the folder, or around it, both may have done.
+    const isKnown = named || folder === before.projectRoot;
+    if (path === undefined || !isKnown || ownThreadIds?.has(String(thread))) continue;
     const at = typeof completedAt === 'number' ? completedAt : before.createdAt;
     // What a lead saw change during a command of its own may be the work of this very thread.
     if (Number(sources) > 0 && (named || !leads.has(thread))) claimed.set(path, at);

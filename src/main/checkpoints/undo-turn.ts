@@ -33,7 +33,7 @@ import { leaveMovedLines, withOtherPlaces } from './moved-lines.ts';
 import { movedSince, renamedSince } from './moved-since.ts';
 import { findMoved, mayHoldLost } from './not-kept.ts';
 import { withoutOlderFiles } from './older-files.ts';
-import { SINCE_IN_FOLDER } from './turn-completion.ts';
+import { SINCE_AROUND_FOLDER, SINCE_IN_FOLDER } from './turn-completion.ts';
 
 // All that a message led to is one turn to people. It is recorded in parts, one for each time that the agent was at work.
 
@@ -463,12 +463,13 @@ async function othersAtWork(
 ): Promise<string[]> {
   const [part] = parts;
   if (!part || shared.length === 0) return [];
+  const { projectRoot } = part.before;
   const since = Math.min(...parts.map(({ createdAt }) => createdAt));
   const rows = await store.queryRows<{ title: string }>(
     `SELECT DISTINCT threads.title FROM turn_checkpoints r JOIN threads ON threads.id = r.thread_id, json_each(r.data, '$.changes') entry
-     WHERE r.thread_id <> ? AND ${SINCE_IN_FOLDER} AND json_extract(r.data, '$.completedAt') >= ?
-       AND json_extract(entry.value, '$.path') IN (SELECT value FROM json_each(?))`,
-    [part.threadId, since, part.before.projectRoot, since, JSON.stringify(shared)],
+     WHERE r.thread_id <> ? AND ${SINCE_AROUND_FOLDER} AND json_extract(r.data, '$.completedAt') >= ?
+       AND json_extract(r.data, '$.before.projectRoot') || '/' || json_extract(entry.value, '$.path') IN (SELECT value FROM json_each(?))`,
+    [part.threadId, since, projectRoot, since, JSON.stringify(shared.map((path) => `${projectRoot}/${path}`))],
     0,
   );
   return rows.map(({ title }) => title);

@@ -47,9 +47,9 @@ beforeEach(async () => {
     }),
     moveToTrash: (path) => moveToTrash(path, { env: { HOME: home }, platform: 'linux' }),
     openInEditor: async (_editor, path) => void opened.push(path),
-    recordUserFileSave: async (_projectId, folder, path, save) => {
+    recordUserFileSave: async (file, save) => {
       const saved = await save();
-      saves.push(join(folder, path));
+      saves.push(file);
       return saved;
     },
     checkpointManager: {

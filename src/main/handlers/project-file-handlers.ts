@@ -1,4 +1,4 @@
-import { basename, dirname } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import type { AppConfig } from '../../lib/types/app-config.ts';
 import type { FileTransferMode } from '../../lib/types/project-file.ts';
 import { requireString, validateEntityId, validateStringList } from '../../lib/validation.ts';
@@ -24,8 +24,8 @@ export interface ProjectFileHandlerContext {
   moveToTrash(path: string): Promise<string | null>;
   /** Opens a file in the editor of this id, or with the desktop's own choice. */
   openInEditor(editorId: string, path: string): Promise<void>;
-  /** A person's own save is never counted as a change of an agent that works in the same folder. */
-  recordUserFileSave<T>(projectId: string, folder: string, relativePath: string, save: () => Promise<T>): Promise<T>;
+  /** A person's own save is never counted as a change of an agent that works there. */
+  recordUserFileSave<T>(file: string, save: () => Promise<T>): Promise<T>;
   checkpointManager: HandChangeRecorder;
   /** Without it no files are put on the clipboard. */
   writeFilePathsToClipboard?: (paths: readonly string[], text: string) => Promise<void>;
@@ -102,7 +102,7 @@ function registerEditing(context: ProjectFileHandlerContext): void {
     const [projectId, ...tree] = treeOf(project, ...where);
     const relativePath = filePath(path);
     const text = requireString(content, 'Project file content', true);
-    return recordUserFileSave(projectId, await files.resolveMountRoot(projectId, ...tree), relativePath, () =>
+    return recordUserFileSave(join(await files.resolveMountRoot(projectId, ...tree), relativePath), () =>
       files.writeText(projectId, relativePath, text, String(revision), ...tree),
     );
   });

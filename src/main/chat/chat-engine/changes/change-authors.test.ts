@@ -71,7 +71,7 @@ class Scene {
   save = (path: string, text = 'by the user'): void => writeFileSync(join(this.turns.project, path), text);
 
   saveInApp = (path: string, text: string, folder = this.turns.project): Promise<void> =>
-    this.turns.engine.units['messages-write'].recordUserFileSave(TEST_PROJECT, folder, path, async () =>
+    this.turns.engine.units['messages-write'].recordUserFileSave(join(folder, path), async () =>
       writeFileSync(join(folder, path), text),
     );
 
@@ -143,13 +143,13 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
     [],
   ],
   [
-    "the app's editor, during a command that names the file, and in another folder",
+    "the app's editor, during a command that names the file, and in a part of the folder",
     (scene) =>
       scene.run('sed -i s/two/three/ chapter.md', async () => {
         await scene.saveInApp('chapter.md', 'by the user');
         await scene.saveInApp('a.csv', 'by the user', join(scene.turns.project, 'data'));
       }),
-    ['data/a.csv?'],
+    [],
   ],
   [
     'the user, who saves a file in the app and discards that again, during a command',
@@ -940,7 +940,7 @@ test.concurrent('what the user saves in the app while a turn begins is no work o
   await Scene.begin(turns);
   const { engine, project, begin, command, settle, finish } = turns;
   const save = engine.units['messages-write'].recordUserFileSave.bind(engine.units['messages-write']);
-  const [late, end] = await save(TEST_PROJECT, project, 'chapter.md', async () => {
+  const [late, end] = await save(join(project, 'chapter.md'), async () => {
     const turn = await begin('late');
     const running = await command(turn, 'make');
     writeFileSync(join(project, 'chapter.md'), 'by the user');
@@ -1103,6 +1103,35 @@ test.concurrent('threads in separate work trees contest nothing', async () => {
   const options = { contestedDiff: false };
   const done = await turns.checkpoints.completeTurn({ ...place, turnId: elsewhere.id, status: 'completed', options });
   expect(listed(done)).toEqual(['made.js?']);
+});
+
+test.concurrent('a part of a project that is opened as another one has the same files', async () => {
+  await using turns = await startTurns();
+  const scene = await Scene.begin(turns);
+  const { turn: whole } = scene;
+  turns.engine.database.run(
+    `INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES ('part', 'Part', ?, 70, 0, 0)`,
+    join(turns.project, 'data'),
+  );
+  const part = await turns.begin('part', undefined, 'part');
+  await scene.pause();
+  const write = (turn: ScriptedTurn, path: string) => {
+    const end = turn.tool('Write', { file_path: join(turns.project, path) });
+    scene.save(path, 'by the agent');
+    end('ok');
+  };
+  await scene.run('make', () => write(part, 'data/a.csv'));
+  await scene.pause();
+  await scene.run('make', () => write(whole, 'data/b.csv'), part);
+  await scene.pause();
+  await scene.run('make', () => scene.save('made.js'));
+  await scene.pause();
+  await scene.run('make', () => scene.save('data/made.js'), part);
+  const ends = [await turns.finish(part), await turns.finish(whole)];
+  expect(ends.map(listed)).toEqual([
+    ['a.csv', 'made.js?'],
+    ['data/b.csv', 'made.js?'],
+  ]);
 });
 
 test('a project whose folder is a link is one like any other', async () => {

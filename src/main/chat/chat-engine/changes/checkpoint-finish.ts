@@ -177,7 +177,6 @@ async function attributionOf(
     precisePaths: new Set(preciseChangedPaths?.keys()),
     foreignPrecisePaths: foreign.claimed,
     foreignWindowPaths: foreign.window,
-    foreignClaimants: foreign.claimants,
     contestedDiff: running.some((id) => !family.has(id)),
     ownThreadIds: family,
     laterPaths: shared.union(watch?.unnamed ?? new Set<string>()).union(doubtful),

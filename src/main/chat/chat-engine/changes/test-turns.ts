@@ -30,16 +30,20 @@ export async function startTurns(options?: ScriptedDriverOptions) {
   const write = (path: string, text: string) => writeFileSync(join(project, path), text);
   write('old.txt', 'old');
 
-  const begin = async (id: string, coordinatorThreadId?: string): Promise<ScriptedTurn> => {
-    const thread = { id, projectId: TEST_PROJECT, providerId: 'test', title: id, settings: { harnessId: driver.id } };
-    if (!(await engine.threadManager.getThread(TEST_PROJECT, id)))
+  const begin = async (
+    id: string,
+    coordinatorThreadId?: string,
+    projectId: string = TEST_PROJECT,
+  ): Promise<ScriptedTurn> => {
+    const thread = { id, projectId, providerId: 'test', title: id, settings: { harnessId: driver.id } };
+    if (!(await engine.threadManager.getThread(projectId, id)))
       await engine.threadManager.createThread({ ...thread, ...(coordinatorThreadId && { coordinatorThreadId }) });
     const { promise, resolve } = Promise.withResolvers<ScriptedTurn>();
     driver.play((turn) => {
       turn.accept();
       resolve(turn);
     });
-    await engine.sendPrompt(TEST_PROJECT, id, { harnessId: 'pi' }, 'Go on');
+    await engine.sendPrompt(projectId, id, { harnessId: 'pi' }, 'Go on');
     return promise;
   };
   const recordOf = ({ sessionId }: ScriptedTurn): SessionRecord => {
@@ -66,11 +70,11 @@ export async function startTurns(options?: ScriptedDriverOptions) {
       if (scans) await Promise.all(scans);
     },
     async finish(turn: ScriptedTurn): Promise<TurnCheckpoint> {
-      const { threadId, activeTurnId } = recordOf(turn);
+      const { projectId, threadId, activeTurnId } = recordOf(turn);
       turn.complete(turn.say('Done.'));
       turn.idle();
       for (;;) {
-        const done = await checkpoints.getLatestCompleted(TEST_PROJECT, threadId);
+        const done = await checkpoints.getLatestCompleted(projectId, threadId);
         if (done && done.id === activeTurnId) return done;
         await turn.wait(20);
       }

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ToolPart } from '../../../../lib/types/agent-message.ts';
 import type { TurnCheckpoint } from '../../../../lib/types/checkpoint.ts';
@@ -91,11 +92,8 @@ test("a command keeps only the files that it did write, and none of the user's",
   await pause(50);
   const end = await command(turn, 'echo a > made.txt; false && echo b > old.txt; echo c > saved.txt');
   write('made.txt', 'a');
-  await running.engine.units['messages-write'].recordUserFileSave(
-    TEST_PROJECT,
-    running.project,
-    'saved.txt',
-    async () => write('saved.txt', 'mine'),
+  await running.engine.units['messages-write'].recordUserFileSave(join(running.project, 'saved.txt'), async () =>
+    write('saved.txt', 'mine'),
   );
   end('', 'error');
   await settle(turn);

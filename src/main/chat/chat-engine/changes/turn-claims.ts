@@ -2,6 +2,7 @@ import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
+import { pathIn } from '../../../checkpoints/nested-folders.ts';
 import type { LiveForeignClaims } from '../../../checkpoints/turn-checkpoints.ts';
 import { mayPass } from '../../../database/sqlite-errors.ts';
 import { clearTurnFields } from '../sessions/session-registry.ts';
@@ -22,7 +23,10 @@ export async function selfFamilyThreadIds(
   }
 }
 
-/** A path that a turn wrote with a tool made for it is claimed; one that it only saw move is in its window. */
+/**
+ * A path that a turn wrote with a tool made for it is claimed; one that it only saw move is in its window. Of a turn in a part of the
+ * folder, or in one that this is a part of, only what its tools have named counts: the others may both have done.
+ */
 export function liveForeignClaimedPaths(
   { sessionRegistry }: ChatEngine,
   own: Pick<SessionRecord, 'projectPath' | 'threadId'>,
@@ -32,24 +36,22 @@ export function liveForeignClaimedPaths(
   const now = Date.now();
   const claimed = new Map<string, number>();
   const window = new Map<string, number>();
-  const claimants = new Map<string, string>();
   for (const record of sessionRegistry.values()) {
-    const { projectPath, threadId, activeTurnId, preciseChangedPaths, changedPaths } = record;
-    if (projectPath !== own.projectPath || threadId === own.threadId || activeTurnId === undefined) continue;
-    // The record of a turn that ended in another instance may still name it.
-    if (familyThreadIds?.has(threadId) || (runningThreadIds && !runningThreadIds.has(threadId))) continue;
-    for (const [path, claimedAt] of preciseChangedPaths ?? []) {
-      if (claimedAt <= (claimed.get(path) ?? 0)) continue;
-      claimed.set(path, claimedAt);
-      claimants.set(path, threadId);
+    const { projectPath, threadId, activeTurnId, watch, namedPaths, preciseChangedPaths, changedPaths } = record;
+    if (threadId === own.threadId || activeTurnId === undefined || familyThreadIds?.has(threadId)) continue;
+    const isBeside = projectPath === own.projectPath;
+    // The record of a turn that ended in another instance may still name it. Of one on another machine, the folder isn't here.
+    if (isBeside ? runningThreadIds && !runningThreadIds.has(threadId) : !watch) continue;
+    for (const [each, claimedAt] of preciseChangedPaths ?? []) {
+      const path = pathIn(own.projectPath, projectPath, each);
+      if (path !== undefined && claimedAt > (claimed.get(path) ?? 0)) claimed.set(path, claimedAt);
     }
-    for (const path of changedPaths ?? []) {
-      if (claimed.has(path) || window.has(path)) continue;
-      window.set(path, now);
-      claimants.set(path, threadId);
+    for (const each of changedPaths ?? []) {
+      const path = isBeside || namedPaths?.has(each) ? pathIn(own.projectPath, projectPath, each) : undefined;
+      if (path !== undefined && !claimed.has(path)) window.set(path, now);
     }
   }
-  return { claimed, window, claimants };
+  return { claimed, window };
 }
 
 /** Before a thread is deleted: the turns that run beside it, here or in another instance, must not take what it wrote for their own work. */

@@ -180,16 +180,15 @@ function isSettled(projectPath: string, path: string): boolean {
   return at !== undefined && at < Date.now() - COMMAND_LEEWAY_MS;
 }
 
-/** The user is about to save a file in the app, where these turns run. Answers what tells a turn once it is saved. */
+/** The user is about to save a file in the app. `running`: the turns that find it in their folder, by its path there. */
 export function followUserSave(
-  folder: string,
-  path: string,
-  running: readonly SessionRecord[],
-): (turn: SessionRecord) => void {
-  const before = timeOfFile(join(folder, path));
-  const owned = new Map(running.map(({ watch }) => [watch, watch?.own.get(path)]));
-  return ({ watch, projectPath }) => {
-    const at = timeOfFile(join(projectPath, path));
+  file: string,
+  running: ReadonlyMap<SessionRecord, string>,
+): (turn: SessionRecord, path: string) => void {
+  const before = timeOfFile(file);
+  const owned = new Map(Array.from(running, ([{ watch }, path]) => [watch, watch?.own.get(path)]));
+  return ({ watch, projectPath }, path) => {
+    const at = timeOfFile(file);
     if (!watch || at === undefined) return;
     const own = owned.get(watch);
     // Who looked at the files meanwhile took the save for the turn's work.

@@ -1,3 +1,4 @@
+import { basename, dirname } from 'node:path';
 import { capPartPayload } from '../../../../lib/conversation/agent-part-bounds.ts';
 import { fileParts } from '../../../../lib/conversation/file-parts.ts';
 import type { PartDeltaEvent, PartUpdatedEvent } from '../../../../lib/types/agent-event.ts';
@@ -7,6 +8,7 @@ import type { MessageDetails } from '../../../../lib/types/prompt-reference.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { TurnStreamEvent } from '../../../../lib/types/turn-stream.ts';
 import { canonicalPath } from '../../../base/contained-path.ts';
+import { pathIn } from '../../../checkpoints/nested-folders.ts';
 import { timeInThread } from '../../../database/thread-time.ts';
 import { turnStreamPath } from '../../../threads/turn-stream-log.ts';
 import { followUserSave } from '../changes/turn-watch.ts';
@@ -118,27 +120,23 @@ export class ChatEngineMessagesWrite extends EngineUnit {
     await waiting.finally(() => unwrittenStreamLines.delete(waiting));
   }
 
-  /** The turns that run in the folder tell their own work from this. */
-  async recordUserFileSave<T>(
-    projectId: string,
-    folder: string,
-    relativePath: string,
-    save: () => Promise<T>,
-  ): Promise<T> {
-    const path = relativePath.trim().replaceAll('\\', '/');
-    const note = followUserSave(folder, path, await this.#turnsIn(projectId, folder));
+  /** The turns that run around the file tell their own work from this. */
+  async recordUserFileSave<T>(file: string, save: () => Promise<T>): Promise<T> {
+    const note = followUserSave(file, await this.#turnsAround(file));
     const saved = await save();
     // One may have begun meanwhile.
-    for (const turn of await this.#turnsIn(projectId, folder)) note(turn);
+    for (const [turn, path] of await this.#turnsAround(file)) note(turn, path);
     return saved;
   }
 
-  async #turnsIn(projectId: string, folder: string): Promise<SessionRecord[]> {
-    const turns: SessionRecord[] = [];
+  /** Whichever project they belong to, with the path that the file has in their folder. */
+  async #turnsAround(file: string): Promise<Map<SessionRecord, string>> {
+    const turns = new Map<SessionRecord, string>();
     for (const record of [...this.host.sessionRegistry.values(), ...this.host.state.leftWork.values()]) {
-      if (record.projectId !== projectId || record.activeTurnId === undefined) continue;
-      const workedIn = await canonicalPath(record.projectPath).catch(() => record.projectPath);
-      if (workedIn === folder) turns.push(record);
+      if (record.activeTurnId === undefined) continue;
+      const folder = await canonicalPath(record.projectPath).catch(() => record.projectPath);
+      const path = pathIn(folder, dirname(file), basename(file));
+      if (path !== undefined) turns.set(record, path);
     }
     return turns;
   }
