@@ -5,6 +5,7 @@ import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { ScriptedDriver } from '../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../chat/chat-engine/test-engine.ts';
 import { releaseThreadForTransfer } from '../chat/chat-engine/threads/thread-release.ts';
+import { awaitsReview } from '../chat/chat-engine/turns/turn-end.ts';
 import { resumeRecoveredThreads } from '../chat/chat-engine/threads/thread-resume.ts';
 import { ALONE } from '../instances/test-instances.ts';
 import { reconcileLeftWork, takeOverWork, watchForInstanceTakeOver } from './instance-take-over.ts';
@@ -21,6 +22,7 @@ const NOBODY_AT_WORK = {
   isRemote: async () => false,
   isWaiting: () => false,
   outlivesApp: () => false,
+  awaitsReview: () => false,
   keepStreamedWork: async () => {},
   recordUsage: () => {},
   settleSubagents: async () => {},
@@ -74,6 +76,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
   const { engine, createThread } = running;
   for (const id of [
     'answered',
+    'asked about its report',
     'told unseen',
     'cut',
     'calling',
@@ -91,6 +94,8 @@ test('each turn that a gone process left is settled by how far it had come', asy
   ])
     await createThread(id);
   await leave(engine, 'answered', [said('a1', 20, [text('a1', 'Done.')], 30)]);
+  await leave(engine, 'asked about its report', [said('r1', 20, [text('r1', 'It says so.')], 30)]);
+  await engine.threadManager.setAuditState(TEST_PROJECT, 'asked about its report', 'report_ready');
   const unseen = { role: 'user', origin: 'orchestrator', visibility: 'hidden' } as const;
   await leave(engine, 'told unseen', [
     said('t1', 20, [text('t1', 'Done.')], 30),
@@ -137,6 +142,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
       isRemote: async () => false,
       isWaiting: ({ id }) => id === 'waiting',
       outlivesApp: () => false,
+      awaitsReview: (thread) => awaitsReview(engine, thread),
       keepStreamedWork: async () => {},
       recordUsage: ({ id }, [prompt], failure) => void recorded.set(id, [prompt?.id, failure]),
       settleSubagents: async () => '',
@@ -147,6 +153,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
   const left = recovery.findWorkingThreads();
   expect(left.map(({ threadId }) => threadId).toSorted()).toEqual([
     'answered',
+    'asked about its report',
     'asked first',
     'asked here',
     'asking',
@@ -168,17 +175,18 @@ test('each turn that a gone process left is settled by how far it had come', asy
   });
   const idsOf = (threads: readonly { id: string }[]) => threads.map(({ id }) => id).toSorted();
   expect([result.completed, result.recovered, result.stopped].map(idsOf)).toEqual([
-    ['answered'],
+    ['answered', 'asked about its report'],
     ['asking', 'calling', 'cut', 'paused', 'told unseen'],
     ['asked first', 'ending', 'silent'],
   ]);
   expect(result.failures).toMatchObject([{ threadId: 'cut', step: 'checkpoint' }]);
-  expect(checkpoints.markActiveCompleted.mock.calls).toEqual([[TEST_PROJECT, 'answered']]);
-  expect(changed).toEqual(['turn of answered']);
+  expect(checkpoints.markActiveCompleted.mock.calls).toEqual(idsOf(result.completed).map((id) => [TEST_PROJECT, id]));
+  expect(changed).toEqual(['turn of answered', 'turn of asked about its report']);
   expect(checkpoints.markActiveUserStopped.mock.calls).toEqual([[TEST_PROJECT, 'ending']]);
   const statuses = new Map((await engine.threadManager.listAllThreads()).map(({ id, status }) => [id, status]));
   expect(Object.fromEntries(statuses)).toEqual({
     answered: 'completed',
+    'asked about its report': 'spec',
     'told unseen': 'interrupted',
     cut: 'interrupted',
     calling: 'interrupted',
