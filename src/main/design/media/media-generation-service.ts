@@ -1,4 +1,5 @@
 import type { MediaCraft } from '../../../lib/design/crafts.ts';
+import { errorText } from '../../../lib/error-text.ts';
 import {
   isMediaProviderId,
   MEDIA_PROVIDER_IDS,
@@ -11,9 +12,12 @@ import {
 import { mediaProviderTokenRef } from '../../../lib/secrets/secret-refs.ts';
 import type { AppConfig } from '../../../lib/types/app-config.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
+import { Logger } from '../../base/logger.ts';
 import { addKeyMask } from '../../base/secret-masks.ts';
 import type { SecretsService } from '../../secrets/secrets-service.ts';
-import { ReplicateProvider, type MediaProviderClient } from './replicate-provider.ts';
+import type { JsonStoreStorage } from '../../storage/json-store.ts';
+import { MediaRuns, type MediaRun } from './media-runs.ts';
+import { ReplicateProvider, type MediaGenerationCall, type MediaProviderClient } from './replicate-provider.ts';
 
 /** How long the app waits for one run. */
 export const MEDIA_GENERATION_TIMEOUT_MS: Readonly<Record<MediaCraft, number>> = {
@@ -23,6 +27,7 @@ export const MEDIA_GENERATION_TIMEOUT_MS: Readonly<Record<MediaCraft, number>> =
 };
 
 interface MediaGenerationOptions {
+  storage: JsonStoreStorage;
   config(): Promise<Pick<AppConfig, 'mediaGeneration'>>;
   vault: Pick<SecretsService, 'isAvailable' | 'exists' | 'save' | 'resolve' | 'remove'>;
   createProvider?: (providerId: string, token: string) => MediaProviderClient;
@@ -37,9 +42,11 @@ export interface GeneratedMedia {
 /** Runs the user's hosted models. The provider and its token are read for each run, so a change applies to the next. */
 export class MediaGenerationService {
   readonly #options: MediaGenerationOptions;
+  readonly #runs: MediaRuns;
 
   constructor(options: MediaGenerationOptions) {
     this.#options = options;
+    this.#runs = new MediaRuns(options.storage);
   }
 
   async state(): Promise<MediaGenerationState> {
@@ -85,8 +92,35 @@ export class MediaGenerationService {
     const token = await vault.resolve(tokenRef);
     addKeyMask(token);
     const provider = (this.#options.createProvider ?? createProvider)(providerId, token);
-    const timeoutMs = MEDIA_GENERATION_TIMEOUT_MS[craft];
-    return { ...(await provider.generate({ ref, input, timeoutMs })), providerLabel };
+    const call = { ref, input, timeoutMs: MEDIA_GENERATION_TIMEOUT_MS[craft] };
+    return { ...((await this.#finishEarlier(provider, call)) ?? (await this.#run(provider, call))), providerLabel };
+  }
+
+  /** An agent that the end of the app has cut off asks for the same again, which is on its way and paid for. */
+  async #finishEarlier(
+    provider: MediaProviderClient,
+    call: MediaGenerationCall,
+  ): Promise<Omit<GeneratedMedia, 'providerLabel'> | undefined> {
+    const earlier = await this.#runs.takeOver(call);
+    if (!earlier) return undefined;
+    try {
+      return await provider.generate({ ...call, earlier });
+    } catch (error) {
+      // It has failed, or its file is gone by now.
+      Logger.info('A media run of before the last start came to nothing', { run: earlier.id, error: errorText(error) });
+      return undefined;
+    } finally {
+      await this.#runs.forget(earlier);
+    }
+  }
+
+  async #run(provider: MediaProviderClient, call: MediaGenerationCall): Promise<Omit<GeneratedMedia, 'providerLabel'>> {
+    let run: MediaRun | undefined;
+    try {
+      return await provider.generate({ ...call, onBegun: (begun) => this.#runs.note(call, (run = begun)) });
+    } finally {
+      if (run) await this.#runs.forget(run);
+    }
   }
 }
 

@@ -1,13 +1,14 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { DesignAssignment } from '../../../lib/types/app-config.ts';
+import { StorageEngine } from '../../storage/storage-engine.ts';
 import { MediaGenerationService } from './media-generation-service.ts';
 import { MediaOperations } from './media-operations.ts';
-import { ReplicateProvider } from './replicate-provider.ts';
+import { ReplicateProvider, type MediaProviderClient } from './replicate-provider.ts';
 import { requireToken } from './start-media.ts';
 
 const FILE = 'https://delivery.example/out/picture.png';
@@ -17,7 +18,10 @@ const OVERLOADED = {};
 const HALF_AN_ANSWER = {};
 /** The network wants a sign-in by now. */
 const PAGE_OF_NETWORK = {};
-const root = mkdtempSync(join(tmpdir(), 'generation-'));
+const [root, settings] = ['generation-', 'settings-'].map((name) => mkdtempSync(join(tmpdir(), name))) as [
+  string,
+  string,
+];
 const context = { projectId: 'shop', threadId: 'landing' };
 const asked: { method: string; path: string; token: string; body: unknown }[] = [];
 let answers: object[];
@@ -52,7 +56,8 @@ async function bodyOf(request: IncomingMessage): Promise<unknown> {
   return chunks.length === 0 ? undefined : JSON.parse(chunks.join(''));
 }
 
-const service = new MediaGenerationService({
+const options: ConstructorParameters<typeof MediaGenerationService>[0] = {
+  storage: new StorageEngine({ root: settings }),
   config: async () => ({ mediaGeneration: { providerId } }),
   vault: {
     isAvailable: () => true,
@@ -70,8 +75,9 @@ const service = new MediaGenerationService({
       endpoint: `http://127.0.0.1:${(provider.address() as AddressInfo).port}/v1/`,
       pollMs: 5,
     }),
-});
-const operations = new MediaOperations({
+};
+const service = new MediaGenerationService(options);
+const places: Omit<ConstructorParameters<typeof MediaOperations>[0], 'service'> = {
   places: {
     find: async (_owner, kind) => ({
       root: { path: root, appOwned: false, gitMode: false, assistantId: null },
@@ -80,16 +86,16 @@ const operations = new MediaOperations({
       display: kind,
     }),
   },
-  service,
   config: async () => ({ design: { assignments } }),
   sessionKind: async () => 'video',
   fetch: async () => new Response('pixels', { headers: { 'content-type': 'image/png' } }),
-});
+};
+const operations = new MediaOperations({ ...places, service });
 
 beforeAll(() => new Promise<void>((resolve) => void provider.listen(0, '127.0.0.1', resolve)));
 afterAll(() => {
   provider.close();
-  rmSync(root, { recursive: true });
+  for (const folder of [root, settings]) rmSync(folder, { recursive: true });
 });
 beforeEach(() => {
   asked.length = 0;
@@ -139,6 +145,30 @@ test('a run that ends while the computer sleeps is not taken for one that takes 
   await expect(operations.generate({ kind: 'image', prompt: 'A harbour' }, context)).resolves.toMatchObject({
     bytes: 6,
   });
+});
+
+test('a run that the end of the app has cut off is not paid for twice', async () => {
+  const runs = join(settings, 'design/media-runs.json');
+  const call = { kind: 'image', prompt: 'A lighthouse' };
+  /** As the agent asks once more after the next start. */
+  const askAgain = async (id: string) => {
+    const begun = Promise.withResolvers<void>();
+    const generate: MediaProviderClient['generate'] = ({ onBegun }) =>
+      new Promise(() => void onBegun?.({ id, statusUrl: null }).then(begun.resolve));
+    const dying = new MediaGenerationService({ ...options, createProvider: () => ({ generate }) });
+    void new MediaOperations({ ...places, service: dying }).generate(call, context);
+    await begun.promise;
+    writeFileSync(runs, readFileSync(runs, 'utf8').replace(/i-\d+-/, 'i-4194303-'));
+    asked.length = 0;
+    await operations.generate(call, context);
+    return asked.map(({ method, path }) => `${method} ${path}`);
+  };
+  answers = [{ id: 'r7', status: 'processing' }];
+  expect(await askAgain('r7')).toEqual(['GET /v1/predictions/r7', 'GET /v1/predictions/r7']);
+  // The provider has deleted its file meanwhile.
+  answers = [{ id: 'r8', status: 'succeeded', output: null }];
+  expect(await askAgain('r8')).toEqual(['GET /v1/predictions/r8', 'POST /v1/models/acme/paint/predictions']);
+  expect(JSON.parse(readFileSync(runs, 'utf8'))).toEqual([]);
 });
 
 test('a file that cannot be saved is not lost: its address is told', async () => {

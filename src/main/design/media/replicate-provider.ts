@@ -5,6 +5,7 @@ import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { explainFetchFailure } from '../../base/fetch-bounded.ts';
 import { Logger } from '../../base/logger.ts';
 import { isWebPage } from '../../base/network-error.ts';
+import type { MediaRun } from './media-runs.ts';
 
 export const MEDIA_GENERATION_POLL_MS = 2_000;
 const MEDIA_GENERATION_REQUEST_TIMEOUT_MS = 30_000;
@@ -18,6 +19,10 @@ export interface MediaGenerationCall {
   input: UnknownRecord;
   /** For the whole run, once it was accepted. */
   timeoutMs: number;
+  /** To be followed in place of a new one. */
+  earlier?: MediaRun | undefined;
+  /** A new one was accepted. */
+  onBegun?(run: MediaRun): Promise<void>;
 }
 
 /** One hosted service that runs generation models. */
@@ -25,12 +30,10 @@ export interface MediaProviderClient {
   generate(call: MediaGenerationCall): Promise<{ url: string; jobId: string | null }>;
 }
 
-interface Prediction {
-  id: string | null;
+interface Prediction extends MediaRun {
   status: string;
   output: unknown;
   error: string | null;
-  statusUrl: string | null;
 }
 
 export interface ReplicateProviderOptions {
@@ -60,7 +63,10 @@ export class ReplicateProvider implements MediaProviderClient {
   }
 
   async generate(call: MediaGenerationCall): Promise<{ url: string; jobId: string | null }> {
-    const { id, status, output, error } = await this.#poll(await this.#create(call), call.timeoutMs);
+    const { earlier, onBegun, timeoutMs } = call;
+    const begun = earlier ? { ...earlier, status: 'processing', output: null, error: null } : await this.#create(call);
+    if (!earlier) await onBegun?.(begun);
+    const { id, status, output, error } = await this.#poll(begun, timeoutMs);
     if (status !== 'succeeded') throw new Error(`Replicate could not run the model: ${error ?? status}${runMark(id)}`);
     const url = outputUrl(output);
     if (url === undefined)

@@ -6,7 +6,7 @@ const MAX_TOKEN_LENGTH = 512;
 
 /** Serves Settings, Design, Generation. */
 export function startMedia({ ipc, storage, vault }: Core): MediaGenerationService {
-  const service = new MediaGenerationService({ config: () => storage.getConfig(), vault });
+  const service = new MediaGenerationService({ storage, config: () => storage.getConfig(), vault });
   ipc.handle('mediaGeneration:getState', () => service.state());
   ipc.handle('mediaGeneration:setToken', async (_event, providerId, token) => {
     await service.setToken(requireProvider(providerId), requireToken(token));
