@@ -263,17 +263,21 @@ it('finishes a long command whose window was closed, but no shell, and tells the
 });
 
 it('stops a silent command, but none that the page holds up', async () => {
-  const { ask, exits, output, service, contents } = await terminals();
+  const log = { dev: vi.fn(), info: vi.fn(), error: vi.fn() };
+  const { ask, exits, output, service, contents } = await terminals({ log });
   await ask('pty:createCommand', 'hung', 'sh', ['-c', 'sleep 60'], ...SIZE, 60_000);
   const silent = watch(contents, { acknowledges: false });
   const { pid } = await silent.ask('pty:createCommand', 'full', 'sh', ['-c', 'seq 1 900000'], ...SIZE, 60_000);
   // The page has its fill; a moment later the command is stopped, too.
   await vi.waitFor(() => expect(silent.output['full']?.length).toBeGreaterThanOrEqual(WINDOW_SIZE));
   await sleep(300);
+  // The computer has slept for an hour.
   const now = Date.now();
-  vi.spyOn(Date, 'now').mockImplementation(() => now + 61_000);
-  service.sweepIdleSessions();
+  vi.spyOn(Date, 'now').mockImplementation(() => now + 3_600_000);
+  service.sweepIdleSessions(5_000);
   vi.restoreAllMocks();
+  expect(log.info).not.toHaveBeenCalled();
+  service.sweepIdleSessions(55_000);
   await shows(() => exits, { hung: 1 });
   expect(output['hung']).toContain(
     '\r\n\u001B[33m[Reroruv] No activity for 60s   the process appears hung and was stopped automatically.\u001B[0m\r\n',

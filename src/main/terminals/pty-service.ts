@@ -142,8 +142,8 @@ export class PtyService {
   write(id: string, data: string): void {
     const session = this.#running(id);
     if (!session || data === '') return;
-    session.lastActivityAt = Date.now();
-    if (/[\r\n]/.test(data)) session.firstLineAt ??= session.lastActivityAt;
+    session.silentMs = 0;
+    if (/[\r\n]/.test(data)) session.firstLineAt ??= Date.now();
     session.isUsed ||= isText(data);
     session.process.write(data);
   }
@@ -225,9 +225,8 @@ export class PtyService {
     await Promise.allSettled([...this.#sessions.keys()].map((id) => this.destroy(id)));
   }
 
-  /** Stops commands that have long been silent: nobody would notice that they hang. */
-  sweepIdleSessions(): void {
-    const now = Date.now();
+  /** Stops commands that have long been silent: nobody would notice that they hang. While the computer sleeps, they do too. */
+  sweepIdleSessions(sinceLastMs: number): void {
     for (const session of this.#sessions.values()) {
       const {
         idleTimeoutMs,
@@ -236,11 +235,10 @@ export class PtyService {
       } = session;
       if (!session.isRunning || idleTimeoutMs === undefined) continue;
       // Held up by the page, not by itself.
-      if (output.paused) session.lastActivityAt = now;
-      const idle = now - session.lastActivityAt;
-      if (idle < idleTimeoutMs) continue;
-      this.#log.info(`[pty] Session ${id} (${shell}) idle for ${seconds(idle)}s   killing hung process`);
-      session.lastActivityAt = now;
+      session.silentMs = output.paused ? 0 : session.silentMs + sinceLastMs;
+      if (session.silentMs < idleTimeoutMs) continue;
+      this.#log.info(`[pty] Session ${id} (${shell}) idle for ${seconds(session.silentMs)}s   killing hung process`);
+      session.silentMs = 0;
       output.push(
         notice(`No activity for ${seconds(idleTimeoutMs)}s   the process appears hung and was stopped automatically.`),
       );
@@ -465,7 +463,7 @@ export class PtyService {
     for (const each of missing) session.output.push(notice(each));
     process.onData((data) => {
       if (this.#sessions.get(id) !== session) return;
-      session.lastActivityAt = Date.now();
+      session.silentMs = 0;
       session.output.push(data);
     });
     process.onExit(({ exitCode }) => this.#exited(session, exitCode));
@@ -604,7 +602,7 @@ export class PtyService {
     if (this.#page?.isDestroyed() !== false || this.#page.isCrashed()) {
       for (const session of this.#sessions.values()) this.#lose(session);
     }
-    this.sweepIdleSessions();
+    this.sweepIdleSessions(WATCHDOG_MS);
   }
 
   /** Nobody acknowledges what the page had before it, and its process must not wait for that. */

@@ -53,7 +53,8 @@ export class TerminalSession {
   readonly facts: SessionFacts;
   readonly process: PtyProcess;
   readonly createdAt = Date.now();
-  lastActivityAt = Date.now();
+  /** While the computer was awake. */
+  silentMs = 0;
   /** When somebody first sent a line to it. */
   firstLineAt: number | undefined;
   /** Somebody has typed into it, if only half a line. */
