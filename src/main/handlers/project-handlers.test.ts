@@ -324,6 +324,14 @@ test('deleting a project can erase its folder, and refuses before it has erased 
   const clone = await app.invoke('project:create', { name: 'Clone', path: await folder('config/projects-gh/clone') });
   await app.invoke('project:delete', clone.id, true);
   expect(await readdir(join(home, 'config/projects-gh'))).toEqual([]);
+
+  await symlink(await folder('disk/linked'), join(home, 'linked'));
+  const linked = await app.invoke('project:create', { name: 'Linked', path: join(home, 'linked') });
+  await app.invoke('project:delete', linked.id, true);
+  expect([await readdir(join(home, 'disk')), await readdir(home)]).toEqual([
+    [],
+    expect.not.arrayContaining(['linked']),
+  ]);
 });
 
 test('a folder stays while work trees elsewhere have their commits in it', async () => {

@@ -169,6 +169,8 @@ export async function eraseFolder(
       `The folder can't be deleted: the commits of other work trees lie in it (${workTrees.join(', ')}). Remove those first, or keep the folder.`,
     );
   await stopWork?.();
-  if ((await purgeTrees(backgroundIo, [target], true, log)).length > 0)
-    throw new Error('The project folder could not be deleted');
+  // A link alone would leave all files behind. It goes last, for whoever has to try again.
+  for (const place of new Set([await canonicalPath(target), target]))
+    if ((await purgeTrees(backgroundIo, [place], true, log)).length > 0)
+      throw new Error('The project folder could not be deleted');
 }
