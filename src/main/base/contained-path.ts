@@ -1,4 +1,4 @@
-import { lstat, realpath } from 'node:fs/promises';
+import { lstat, readlink, realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { errorCode } from '../../lib/error-code.ts';
 
@@ -21,5 +21,15 @@ export async function canonicalPath(path: string): Promise<string> {
     if (present && !present.isSymbolicLink()) return canonicalPath(absolute);
     if (!missing || present || parent === absolute) throw error;
     return join(await canonicalPath(parent), basename(absolute));
+  }
+}
+
+/** Where a folder really lay. With it, the disk may be gone that a link on the way leads to. */
+export async function formerPlace(folder: string): Promise<string> {
+  try {
+    return await canonicalPath(folder);
+  } catch {
+    const target = await readlink(folder).catch(() => undefined);
+    return resolve(await formerPlace(dirname(folder)), target ?? basename(folder));
   }
 }

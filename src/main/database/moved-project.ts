@@ -1,8 +1,7 @@
-import { readlink } from 'node:fs/promises';
-import { basename, dirname, resolve, sep } from 'node:path';
+import { sep } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { Statement, WorkerWriteResult } from '../../lib/types/database.ts';
-import { canonicalPath } from '../base/contained-path.ts';
+import { canonicalPath, formerPlace } from '../base/contained-path.ts';
 
 const THREADS = 'thread_id IN (SELECT id FROM threads WHERE project_id = ?)';
 
@@ -44,14 +43,4 @@ WHERE ${THREADS} AND substr(canonical_path, 1, length(?)) = ?`,
     },
   ]);
   if (!result.ok) throw new Error(result.error);
-}
-
-/** Where a folder really lay. With it, the disk may be gone that a link on the way leads to. */
-async function formerPlace(folder: string): Promise<string> {
-  try {
-    return await canonicalPath(folder);
-  } catch {
-    const target = await readlink(folder).catch(() => undefined);
-    return resolve(await formerPlace(dirname(folder)), target ?? basename(folder));
-  }
 }

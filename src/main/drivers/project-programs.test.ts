@@ -8,6 +8,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
@@ -238,6 +239,28 @@ test('what was decided of a project goes with its folder, and holds for nothing 
   await programs.allowAlways('project', moved, 'all');
   await programs.followProject(moved, unpacked);
   expect([await programs.isTrusted(unpacked), await programs.isTrusted(moved)]).toEqual([true, false]);
+});
+
+test('a project that was opened through a link is trusted as long as it is there, and no longer', async () => {
+  using place = repositories();
+  const { at } = place;
+  vi.stubEnv('RERORUV_CONFIG_ROOT', at('app'));
+  const programs = new ProjectPrograms(new StorageEngine({ root: at('app') }));
+  const [link, folder, moved] = [at('link'), at('folder'), at('moved')];
+  mkdirSync(folder);
+  symlinkSync(folder, link);
+  // A thread says where it works.
+  await programs.allowAlways('project', folder, 'all');
+  await programs.joinCheckout(at('tree'), link);
+  expect([await programs.isTrusted(link), await programs.isTrusted(at('tree'))]).toEqual([true, true]);
+
+  renameSync(folder, moved);
+  await programs.followProject(link, moved);
+  expect([await programs.isTrusted(folder), await programs.isTrusted(moved)]).toEqual([false, true]);
+  rmSync(link);
+  symlinkSync(moved, link);
+  await programs.forgetProject(link);
+  expect(await programs.isTrusted(moved)).toBe(false);
 });
 
 test('a repository neither hides what it starts nor reaches into a folder of somebody else', async () => {

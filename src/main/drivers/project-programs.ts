@@ -7,6 +7,7 @@ import type { TurnSendOptions } from '../../lib/types/driver.ts';
 import type { ProjectProgram } from '../../lib/types/permission.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { recordOf, textsIn } from '../../lib/wire-readers.ts';
+import { formerPlace } from '../base/contained-path.ts';
 import { mayBeInRepository } from '../git/git-folder.ts';
 import { areProgramsHeld, holdPrograms, moveHeldPrograms, releasePrograms } from '../git/held-programs.ts';
 import {
@@ -27,7 +28,10 @@ const FORBIDDEN = 'forbidden';
 const MOST_ALLOWED = 50;
 const IS_HOOK = /^(?:core\.hookspath=|[a-z\d-]+$)/;
 
-/** What a project's own files tell a harness to start: hooks, tool servers, plugins. Whoever wrote the project chose them. */
+/**
+ * What a project's own files tell a harness to start: hooks, tool servers, plugins. Whoever wrote the project chose them. Threads
+ * work where the project's folder really lies, and so each is known by that place.
+ */
 export class ProjectPrograms {
   /**
    * Fingerprints that the user allowed for good, by harness and folder; by checkout, the project that it belongs to; and by
@@ -136,8 +140,9 @@ export class ProjectPrograms {
   }
 
   async allowAlways(harnessId: string, projectPath: string, fingerprint: string): Promise<void> {
+    const place = await formerPlace(projectPath);
     await this.#allowed.update((allowed) => {
-      const key = keyOf(harnessId, projectOf(allowed, projectPath));
+      const key = keyOf(harnessId, projectOf(allowed, place));
       const others = listOf(allowed[key]).filter((each) => each !== fingerprint);
       return { ...allowed, [key]: [...others, fingerprint].slice(-MOST_ALLOWED) };
     });
@@ -148,10 +153,11 @@ export class ProjectPrograms {
    * the checkout stands for itself: somebody else's scripts may lie beside these files.
    */
   async joinCheckout(checkout: string, projectPath: string | undefined): Promise<void> {
+    const place = projectPath && (await formerPlace(projectPath));
     await this.#allowed.update((allowed) => {
       const { [checkout]: former, ...others } = checkoutsIn(allowed);
-      if (former === projectPath) return undefined;
-      return { ...allowed, [CHECKOUTS]: { ...others, ...(projectPath !== undefined && { [checkout]: projectPath }) } };
+      if (former === place) return undefined;
+      return { ...allowed, [CHECKOUTS]: { ...others, ...(place !== undefined && { [checkout]: place }) } };
     });
   }
 
@@ -170,7 +176,8 @@ export class ProjectPrograms {
   }
 
   /** What was decided of a project goes with its folder: other files may come to lie in the former one. */
-  async followProject(from: string, to: string): Promise<void> {
+  async followProject(former: string, next: string): Promise<void> {
+    const [from, to] = (await Promise.all([former, next].map(formerPlace))) as [string, string];
     this.#forgetTurns(from);
     await moveHeldPrograms(from, to);
     const moved = (record: Record<string, unknown>) =>
@@ -195,10 +202,11 @@ export class ProjectPrograms {
 
   /** Other files may come to lie in the folder of a project that is deleted. */
   async forgetProject(projectPath: string): Promise<void> {
-    this.#forgetTurns(projectPath);
-    await releasePrograms(projectPath);
+    const place = await formerPlace(projectPath);
+    this.#forgetTurns(place);
+    await releasePrograms(place);
     const others = (record: Record<string, unknown>) =>
-      Object.fromEntries(Object.entries(record).filter(([key]) => folderIn(key) !== projectPath));
+      Object.fromEntries(Object.entries(record).filter(([key]) => folderIn(key) !== place));
     await this.#allowed.update((allowed) => {
       const kept = { ...others(allowed), ...(FORBIDDEN in allowed && { [FORBIDDEN]: others(forbiddenIn(allowed)) }) };
       return isDeepStrictEqual(kept, allowed) ? undefined : kept;
@@ -210,8 +218,8 @@ export class ProjectPrograms {
    * all that the user can.
    */
   async isTrusted(projectPath: string): Promise<boolean> {
-    const allowed = await this.#allowed.read();
-    const project = projectOf(allowed, projectPath);
+    const [allowed, place] = await Promise.all([this.#allowed.read(), formerPlace(projectPath)]);
+    const project = projectOf(allowed, place);
     return Object.keys(allowed).some((key) => folderIn(key) === project);
   }
 

@@ -44,7 +44,7 @@ interface ScopeServiceOptions {
   windows: Windows;
   projectManager: ProjectManager;
   scopeManager: ScopeManager;
-  hooks: Pick<CoreHooks, 'projectDeleting'>;
+  hooks: Pick<CoreHooks, 'projectDeleting' | 'projectFolderLeaving'>;
   work: WorkUnderWay;
   /** These need the scopes' folders themselves, and are made after. */
   later: {
@@ -111,10 +111,12 @@ export function createScopeServices({
     recordAutoAnswer: (report) => reportAutoAnswer(later.chatEngine, report),
   });
   const projectPrograms = new ProjectPrograms(storage);
-  hooks.projectDeleting.add(async (projectId) => {
-    const project = await projectManager.getProject(projectId);
-    if (hasFolderHere(project)) await projectPrograms.forgetProject(project.path);
-  });
+  // Once its folder is gone, nobody can tell where a link has led.
+  for (const leaving of [hooks.projectFolderLeaving, hooks.projectDeleting])
+    leaving.add(async (projectId) => {
+      const project = await projectManager.getProject(projectId);
+      if (hasFolderHere(project)) await projectPrograms.forgetProject(project.path);
+    });
   const projectTrust = new ProjectTrust(projectPrograms, (...question) =>
     scopeConfirmations.requestPrograms(...question),
   );
