@@ -45,6 +45,11 @@ describe('sensitiveFileTargets', () => {
     expect(found({ command })).toEqual(paths);
   });
 
+  it('reads a long list to its end, and what follows a long text', () => {
+    expect(found({ paths: [...'x'.repeat(100), '.env'] })).toEqual(['/p/.env']);
+    expect(found({ command: `cat > data <<E\n${'a row\n'.repeat(20_000)}E\ncat .env` })).toEqual(['/p/.env']);
+  });
+
   it('reads paths, patches and search patterns, never prose', () => {
     expect(
       found({

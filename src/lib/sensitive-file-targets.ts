@@ -25,7 +25,6 @@ export function sensitiveFileTargets(
   const MAX_COMMAND = 65_536;
   const MAX_NESTED_COMMANDS = 3;
   const MAX_NESTED_INPUTS = 6;
-  const MAX_ENTRIES = 64;
   const PATH_KEYS = new Set([
     'path',
     'paths',
@@ -256,8 +255,9 @@ export function sensitiveFileTargets(
   };
 
   const commandTargets = (text: string, depth: number): void => {
-    if (text.length > MAX_COMMAND || depth > MAX_NESTED_COMMANDS) return;
+    if (depth > MAX_NESTED_COMMANDS) return;
     const command = withoutHeredocs(text, depth).replace(/\\\r?\n/g, ' ');
+    if (command.length > MAX_COMMAND) return;
     for (const match of command.matchAll(/\$\(([^()]*)\)|`([^`]*)`/g))
       commandTargets(match[1] ?? match[2] ?? '', depth + 1);
     let executable = '';
@@ -331,10 +331,9 @@ export function sensitiveFileTargets(
       else if (key === 'command' || key === 'cmd') commandTargets(value, 0);
       else if (key === 'patch' || key === 'patchText') patchTargets(value);
     } else if (Array.isArray(value)) {
-      for (const item of value.slice(0, MAX_ENTRIES)) inspect(item, key, depth + 1);
+      for (const item of value) inspect(item, key, depth + 1);
     } else if (typeof value === 'object') {
-      for (const [name, entry] of Object.entries(value).slice(0, MAX_ENTRIES))
-        if (!PROSE_KEYS.has(name)) inspect(entry, name, depth + 1);
+      for (const [name, entry] of Object.entries(value)) if (!PROSE_KEYS.has(name)) inspect(entry, name, depth + 1);
     }
   };
 
