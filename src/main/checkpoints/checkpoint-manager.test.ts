@@ -600,6 +600,8 @@ describe('others work in the folder at the same time', () => {
     await begin('one');
     await begin('two');
     tellOfWriting('one', 'one.txt');
+    // It has gone on for long since.
+    for (let step = 0; step < 300; step += 1) tellOfWriting('one', `step-${step}`);
     write({ 'one.txt': 'ONE', 'two.txt': 'TWO' });
     const stopped = await manager.markActiveUserStopped('p', 'one');
     expect(stopped && changesOf(stopped)).toEqual(['modified one.txt']);

@@ -120,14 +120,14 @@ export function repairEvidenceDroppedCheckpoints(store: CheckpointStore): Promis
     rowFailed: 'Evidence repair skipped a checkpoint (non-fatal):',
     isSpent: () => paths >= REPAIR_MAX_FILES,
     async repair(record) {
-      const { before, after, threadId, projectId, status } = record;
+      const { before, after, threadId, projectId, status, completedAt } = record;
       if (status !== 'completed' || !after) return undefined;
       const root = before.projectRoot || (await projectPathOf(store, projectId));
       const difference = diffCheckpointFiles(before, after).filter(({ path }) => !isExcludedRelativePath(path));
       if (!root || difference.length === 0 || difference.length > EVIDENCE_REPAIR_MAX_PATHS) return undefined;
       const evidence = evidenceOfChanges(
         root,
-        await readTranscript(store, threadId, before.createdAt),
+        await readTranscript(store, threadId, before.createdAt, completedAt),
         new Set(difference.map(({ path }) => path)),
       );
       const changes = difference.filter(({ path }) => evidence.has(path));

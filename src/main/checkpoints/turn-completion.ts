@@ -56,7 +56,8 @@ const FOREIGN_CHECKPOINT_SCAN_LIMIT = 20_000;
 const ORPHANED_TURN_GRACE_MS = 1_800_000;
 /** No turn runs longer, so older records need not be read for the time they ended. */
 export const LONGEST_TURN_MS = 7 * 86_400_000;
-const MAX_TRANSCRIPT_ROWS = 240;
+/** Each step of an agent is a message, and a turn may go on for a day. */
+const MAX_TRANSCRIPT_ROWS = 10_000;
 /**
  * The turns that may have gone on at a time or later in one folder. Assistants work in the folders of projects, too, and the same
  * path in another work tree is another file, so no project tells. An index finds the young ones: the others are not read.
@@ -800,7 +801,7 @@ export async function runningTurnEvidence(
     : new Map();
 }
 
-/** The newest answers of a stretch of a conversation, newest first. */
+/** The answers of a stretch of a conversation, newest first, without what was said and what tools answered: that may be huge. */
 export function readTranscript(
   store: Pick<CheckpointStore, 'queryRows'>,
   threadId: string,
@@ -808,7 +809,10 @@ export function readTranscript(
   to = Number.MAX_SAFE_INTEGER,
 ): Promise<Row[]> {
   return store.queryRows(
-    `SELECT parts, created_at FROM agent_messages WHERE thread_id = ? AND role = 'assistant' AND created_at BETWEEN ? AND ? ORDER BY created_at DESC, id DESC`,
+    `SELECT CASE WHEN json_valid(parts) THEN (
+         SELECT json_group_array(json(CASE type WHEN 'object' THEN json_remove(value, '$.text', '$.state.output', '$.state.metadata') END))
+         FROM json_each(parts)) END AS parts, created_at
+       FROM agent_messages WHERE thread_id = ? AND role = 'assistant' AND created_at BETWEEN ? AND ? ORDER BY created_at DESC, id DESC`,
     [threadId, from, to],
     MAX_TRANSCRIPT_ROWS,
   );
