@@ -1,10 +1,13 @@
+import { APP_NAME } from '../../lib/brand.ts';
 import { isRemoteVantleId, LOCAL_VANTLE_ID, runsOnVantle } from '../../lib/vantles/vantle.ts';
 import { settingsNow } from '../../lib/workspace/turn-model.ts';
 import type { Utilities } from '../agent-tools/install.ts';
 import { Logger } from '../base/logger.ts';
 import type { Core } from '../core/core.ts';
 import type { FirstUse } from '../core/first-use.ts';
+import { noticeOnce } from '../storage/unheard-notices.ts';
 import { OwnRuns } from './client/own-runs.ts';
+import { UnfinishedCopies } from './client/unfinished-copies.ts';
 import { LOCAL_VANTLE } from './registry/local-vantle.ts';
 import { VANTLE_REGISTRY_PATH } from './registry/registry-path.ts';
 import { PREFERENCES_PATH, wantsAutoUpdates } from './setup/harnesses/update-preferences.ts';
@@ -60,6 +63,23 @@ export function installVantles(core: Core, utilities?: Utilities): FirstUse<Vant
   core.onStart('upkeep', 'runs on Vantles that are to end', async () => {
     for (const { vantleId, runId } of await new OwnRuns(core.storage).unwanted())
       void (await vantles.get()).turns.drop(vantleId, runId);
+  });
+  core.onStart('upkeep', 'copies between machines that were cut short', async () => {
+    const unfinished = new UnfinishedCopies(core.storage);
+    const copies = await unfinished.cutShort();
+    if (copies.length === 0) return;
+    const { transfers, gate } = await vantles.get();
+    await transfers.tidy(LOCAL_VANTLE_ID);
+    for (const copy of copies.filter(({ path }) => path === '')) {
+      const { vantleId, root } = copy;
+      const place = isRemoteVantleId(vantleId) ? await gate.nameFor(vantleId) : 'this computer';
+      noticeOnce({
+        id: `copy:${vantleId}:${root}`,
+        type: 'error',
+        message: `The folder ${root} on ${place} holds only a part: ${APP_NAME} ended while it was copied. Delete it, and copy it again.`,
+      });
+      await unfinished.end(copy);
+    }
   });
   return vantles;
 }

@@ -66,7 +66,7 @@ export function startVantles(core: Core, utilities?: Utilities): Vantles {
     threads: core.threadManager,
     projects: core.projectManager,
   });
-  const transfers = new VantleTransfers(service);
+  const transfers = new VantleTransfers(service, core.storage);
   core.work.add(() =>
     [...ssh.tasks(), ...transfers.tasks()].map((name) => ({ kind: 'server', name, endsWith: 'app' })),
   );

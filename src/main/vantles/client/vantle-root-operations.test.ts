@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { SecondMachine } from '../../../../test/support/second-machine.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import { remoteScopeKey } from '../../../lib/vantles/remote-scope-key.ts';
+import { StorageEngine } from '../../storage/storage-engine.ts';
 import { VantleSsh } from '../ssh/vantle-ssh.ts';
 import { VantlePreview } from './previews/vantle-preview.ts';
 import { startTestVantleService, VANTLE } from './test-vantle-service.ts';
@@ -36,7 +37,7 @@ beforeAll(async () => {
     service,
     previews,
     projects,
-    transfers: new VantleTransfers(service),
+    transfers: new VantleTransfers(service, new StorageEngine({ root: mkdtempSync(join(tmpdir(), 'storage-')) })),
     threads: {
       getThread: async (_project, id) => (isStored && id === thread.id ? thread : undefined),
       listThreads: async () => [thread],

@@ -15,22 +15,30 @@ import {
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { WorkspaceRequest } from '../../../lib/vantles/service-protocol.ts';
+import { StorageEngine } from '../../storage/storage-engine.ts';
 import { WorkspaceService } from '../service/workspace/workspace-operations.ts';
 import { readWorkspaceAnswer } from './service-answers.ts';
+import { UnfinishedCopies } from './unfinished-copies.ts';
 import { VantleTransfers } from './vantle-transfers.ts';
 
 const service = new WorkspaceService();
 
 /** Called before each operation on the Vantle. */
-let meanwhile: (input: WorkspaceRequest) => void;
-const transfers = new VantleTransfers({
-  workspace: async (_vantleId, input) => {
-    meanwhile(input);
-    return readWorkspaceAnswer(input.operation, await service.run(input));
-  },
-});
+let meanwhile: (input: WorkspaceRequest) => unknown;
+const storage = new StorageEngine({ root: mkdtempSync(join(tmpdir(), 'storage-')) });
+const start = () =>
+  new VantleTransfers(
+    {
+      workspace: async (_vantleId, input) => {
+        await meanwhile(input);
+        return readWorkspaceAnswer(input.operation, await service.run(input));
+      },
+    },
+    storage,
+  );
+const transfers = start();
 
 let here: string;
 let there: string;
@@ -92,6 +100,27 @@ test('A copy that a lost connection ends is never taken for the whole, and its p
     await transfers.tidy('far');
     expect(readdirSync(there)).toEqual([]);
   }
+});
+
+test('What the end of the app leaves of a copy is known to the next start, and no other copy is touched', async () => {
+  const unfinished = new UnfinishedCopies(storage);
+  const far = { vantleId: 'far', root: there };
+  const isAtWork = Promise.withResolvers<void>();
+  meanwhile = ({ operation }) => operation === 'write' && (isAtWork.resolve(), new Promise(() => undefined));
+  const input = { sourceVantleId: 'local', sourceRoot: here, targetVantleId: 'far' };
+  const [entry, folder, other] = [start(), start(), start()];
+  void entry.copySelection({ vantleId: 'local', root: here }, far, ['src'], '');
+  void folder.execute((await folder.review({ ...input, targetRoot: join(there, 'new') })).id);
+  await isAtWork.promise;
+  await vi.waitFor(async () => expect(await unfinished.list()).toHaveLength(2));
+  expect(await unfinished.cutShort()).toEqual([]);
+
+  const file = storage.resolve('vantles/unfinished-copies.json');
+  writeFileSync(file, readFileSync(file, 'utf8').replaceAll(/i-\d+-/g, 'i-4194303-'));
+  meanwhile = () => undefined;
+  await other.tidy('far');
+  expect(readdirSync(there)).toEqual(['new']);
+  expect(await unfinished.cutShort()).toMatchObject([{ vantleId: 'far', root: join(there, 'new'), path: '' }]);
 });
 
 test('A reviewed folder is copied once, with what was made since', async () => {

@@ -8,11 +8,13 @@ import type {
   WorkspaceRequest,
 } from '../../../lib/vantles/service-protocol.ts';
 import { BuildOutput, hasMakersMark } from '../../git/build-output.ts';
+import type { JsonStoreStorage } from '../../storage/json-store.ts';
 import type { TransferReview, TransferReviewInput } from '../../../lib/types/vantle.ts';
 import { LOCAL_VANTLE_ID } from '../../../lib/vantles/vantle.ts';
 import { WorkspaceService } from '../service/workspace/workspace-operations.ts';
 import { isMissingThere } from './files-there.ts';
 import { readWorkspaceAnswer } from './service-answers.ts';
+import { UnfinishedCopies } from './unfinished-copies.ts';
 import type { VantleService } from './vantle-service.ts';
 
 const MAX_ENTRIES = 20_000;
@@ -38,12 +40,6 @@ interface PendingReview {
 
 type StaysBehind = Pick<TransferReview, 'madeAnew' | 'outerLinks'>;
 
-/** An entry under a name that nobody else uses. */
-interface Staged {
-  target: TransferRoot;
-  path: string;
-}
-
 interface Budget {
   entries: number;
   bytes: number;
@@ -56,11 +52,13 @@ export class VantleTransfers {
   readonly #reviews = new Map<string, PendingReview>();
   /** What is copied now. */
   #current: string | undefined;
-  /** Parts of copies that a lost connection left behind. */
-  readonly #leftovers = new Set<Staged>();
+  readonly #unfinished: UnfinishedCopies;
+  /** The name under which an entry is copied now. */
+  #staged: string | undefined;
 
-  constructor(service: Pick<VantleService, 'workspace'>) {
+  constructor(service: Pick<VantleService, 'workspace'>, storage: JsonStoreStorage) {
     this.#service = service;
+    this.#unfinished = new UnfinishedCopies(storage);
   }
 
   /** What would be cut off in the middle, should the app end. */
@@ -139,6 +137,8 @@ export class VantleTransfers {
       // Looked at anew: what was made since the review belongs to the folder, too. The copy may lie in there, and does not.
       const present = await Array.fromAsync(this.#entriesOf(source));
       await this.workspace(target.vantleId, { operation: 'reserve', root: target.root });
+      const copy = { ...target, path: '' };
+      await this.#unfinished.begin(copy);
       try {
         for (const entry of present) {
           const reviewed = entries.get(entry.path);
@@ -152,6 +152,8 @@ export class VantleTransfers {
           `${systemFailuresInWords(errorText(error))} Delete ${target.root}, which holds only a part, or choose another folder.`,
           { cause: error },
         );
+      } finally {
+        await this.#unfinished.end(copy);
       }
       return review;
     });
@@ -177,6 +179,9 @@ export class VantleTransfers {
   ): Promise<void> {
     const staged = `${destination}.${randomUUID()}.next`;
     const { vantleId, root } = target;
+    const copy = { vantleId, root, path: staged };
+    this.#staged = staged;
+    await this.#unfinished.begin(copy);
     try {
       const kind = await this.#copyEntry(source, path, target, staged, budget);
       // Neither takes the place of what was put there meanwhile.
@@ -184,23 +189,24 @@ export class VantleTransfers {
         await this.workspace(vantleId, { operation: 'publishFile', root, path: destination, staged });
       else await this.workspace(vantleId, { operation: 'move', root, path: staged, to: destination });
     } catch (error) {
-      this.#leftovers.add({ target, path: staged });
+      this.#staged = undefined;
       await this.tidy(vantleId);
       throw error;
     }
+    await this.#unfinished.end(copy);
   }
 
   /** Takes away what failed copies left on a machine, which may be out of reach when they fail. */
   async tidy(vantleId: string): Promise<void> {
-    for (const leftover of this.#leftovers) {
-      const { target, path } = leftover;
-      if (target.vantleId !== vantleId) continue;
+    for (const copy of await this.#unfinished.list()) {
+      const { root, path } = copy;
+      if (copy.vantleId !== vantleId || path === '' || path === this.#staged) continue;
       try {
-        await this.workspace(vantleId, { operation: 'remove', root: target.root, path });
+        await this.workspace(vantleId, { operation: 'remove', root, path });
       } catch (error) {
         if (!isMissingThere(error)) continue;
       }
-      this.#leftovers.delete(leftover);
+      await this.#unfinished.end(copy);
     }
   }
 
