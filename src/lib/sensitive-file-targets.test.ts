@@ -46,7 +46,7 @@ describe('sensitiveFileTargets', () => {
   });
 
   it('reads a long list to its end, and what follows a long text', () => {
-    expect(found({ paths: [...'x'.repeat(100), '.env'] })).toEqual(['/p/.env']);
+    expect(found({ paths: [...Array<string>(100).fill('x'), '.env'] })).toEqual(['/p/.env']);
     expect(found({ command: `cat > data <<E\n${'a row\n'.repeat(20_000)}E\ncat .env` })).toEqual(['/p/.env']);
   });
 
