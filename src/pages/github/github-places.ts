@@ -1,11 +1,16 @@
 import { resolveRepositoryIdentity } from '../../lib/github/github-remote.ts';
 import type { RepositoryTarget } from '../../lib/types/source-control/github.ts';
+import { isNoRepository } from '../git/git-failures.ts';
 import { type FilePlace, reach } from '../state/file-place.ts';
+import { sentenceOf } from '../state/notices.ts';
 import type { Workspace } from '../state/workspace.ts';
 
-/** The repository on GitHub that a project's origin names. */
+/** The repository on GitHub that a project's origin names. Fails where the project can't be asked. */
 export async function findOrigin({ api }: Workspace, projectId: string): Promise<RepositoryTarget | null> {
-  const remotes = await api.invoke('git:remotes', projectId).catch(() => []);
+  const remotes = await api.invoke('git:remotes', projectId).catch((error: unknown) => {
+    if (isNoRepository(sentenceOf(error))) return [];
+    throw error;
+  });
   return resolveRepositoryIdentity(remotes.find(({ name }) => name === 'origin')?.url ?? '');
 }
 

@@ -1,8 +1,6 @@
 import { Fragment, type ReactNode } from 'react';
 import { checkoutOf } from '../git/checkout.ts';
-import { isNoRepository } from '../git/git-failures.ts';
 import type { FilePlace } from '../state/file-place.ts';
-import { sentenceOf } from '../state/notices.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { Frame } from '../ui/patterns/frame.tsx';
@@ -18,13 +16,7 @@ type Access = { repository: GitHubRepository; asker: string } | 'no origin' | 's
 
 async function readAccess(workspace: Workspace, projectId: string): Promise<Access> {
   const target = await findOrigin(workspace, projectId);
-  if (!target) {
-    // A folder that can't be read now names none either.
-    await workspace.api.invoke('git:remotes', projectId).catch((error: unknown) => {
-      if (!isNoRepository(sentenceOf(error))) throw error;
-    });
-    return 'no origin';
-  }
+  if (!target) return 'no origin';
   const { activeAccountId } = await githubAccountOf(workspace).load();
   if (!activeAccountId && !(await workspace.api.invoke('git:getCredentialStatus', projectId)).configured)
     return 'signed out';

@@ -52,6 +52,16 @@ test.each([
   expect(status?.upstream).toBeNull();
 });
 
+test('a machine that falls silent in the middle of the look is not taken for one without the project’s repository', async () => {
+  const invoke = async (channel: string, _project: string, _thread: string, asked: string) => {
+    if (asked === 'git:remotes') throw new Error('SSH connection failed (255)');
+    const status = [channel, asked].includes('git:status');
+    return status ? clean : channel === 'git:remotes' ? [{ name: 'origin', url: 'git://host/repository' }] : [];
+  };
+  const parts = { api: { invoke }, notices: new Notices(), projects: { readBranches() {} } };
+  await expect(lookAtWork(parts as unknown as Workspace, thread)).rejects.toThrow('SSH connection failed');
+});
+
 test('neither an older commit of a submodule nor the marks of conflicts come home with the work', async () => {
   const changes = [
     { path: 'done.txt', status: 'modified', staged: false },

@@ -1,5 +1,5 @@
 import { resolveRepositoryIdentity } from '../../lib/github/github-remote.ts';
-import type { GitRemote, GitStatus } from '../../lib/types/source-control/git.ts';
+import type { GitStatus } from '../../lib/types/source-control/git.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
 import { commitAll, isRepository } from '../git/change-actions.ts';
@@ -37,7 +37,7 @@ export async function lookAtWork(workspace: Workspace, thread: Thread): Promise<
     return { alsoUnpushed: [] };
   }
   const here = checkoutOf(workspace, placeOfThread(backHome(thread)));
-  const [far, near] = await Promise.all([originOf(there), originOf(here), here.refresh()]);
+  const [far, near] = await Promise.all([originOf(there), originOf(here).catch(() => undefined), here.refresh()]);
   const target = here.snapshot?.status;
   // Git goes on naming an upstream that was deleted, as after a merged pull request, and counts nothing as ahead of it.
   const isLost =
@@ -103,7 +103,7 @@ async function nameCommitter({ api, projectId, scope }: Checkout, here: Checkout
 
 /** One repository has many addresses on GitHub. */
 async function originOf({ api, projectId, scope }: Checkout): Promise<string | undefined> {
-  const remotes: GitRemote[] = await api.invoke('git:remotes', projectId, scope).catch(() => []);
+  const remotes = await api.invoke('git:remotes', projectId, scope);
   const url = remotes.find(({ name }) => name === 'origin')?.url;
   const identity = resolveRepositoryIdentity(url ?? '');
   return identity ? `${identity.owner}/${identity.repo}`.toLowerCase() : url;

@@ -123,7 +123,7 @@ function useShowingHere(projectId: string, url: string | null): (() => void) | u
 async function findProjectOf(workspace: Workspace, repository: string, projectId: string): Promise<string | undefined> {
   const all = workspace.projects.list.get() ?? [];
   for (const id of new Set([projectId, ...all.map((project) => project.id)])) {
-    const origin = await findOrigin(workspace, id);
+    const origin = await findOrigin(workspace, id).catch(() => null);
     if (origin && repositoryPermalink(origin).toLowerCase() === repository.toLowerCase()) return id;
   }
   return undefined;
