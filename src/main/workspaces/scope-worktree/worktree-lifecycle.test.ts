@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, w
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { Work } from '../../../lib/types/work.ts';
+import { followNotices } from '../../storage/unheard-notices.ts';
 import type { ScopeThreads } from './scope-threads.ts';
 import { GIT_TEST_TIMEOUT, worktreeFixture } from './worktree-fixture.ts';
 
@@ -234,6 +235,21 @@ test('a scope goes with its checkout and, if wanted, its branch; its threads are
   await service.confirmDeleteProjectWorktrees('p', preflight.confirmationId);
   expect([one, two].map(({ path: folder }) => existsSync(folder))).toEqual([false, false]);
   expect([one, two].map((each) => rootOf(each.target)?.kind)).toEqual(['project', 'project']);
+});
+
+test('whoever wanted a branch deleted with its scope hears that git has kept it', async () => {
+  const heard: string[] = [];
+  followNotices(({ message }) => heard.push(message) > 0);
+  await using fixture = await worktreeFixture();
+  const { repo, git, service, create, rootOf } = fixture;
+  const { target, path } = await create('Old');
+  git(path, 'switch', '-qc', 'another');
+  git(repo, 'switch', '-q', 'tdl/old');
+  await service.confirmDeleteScope(target, (await service.preflight('delete-scope', target)).confirmationId, true);
+  expect(rootOf(target)).toBeUndefined();
+  expect(heard).toEqual([
+    expect.stringMatching(/^Old is deleted, but its branch tdl\/old is still there\. .*annot delete branch/),
+  ]);
 });
 
 test('a merge replaces no ignored file, also where the project is a folder of its repository', async () => {

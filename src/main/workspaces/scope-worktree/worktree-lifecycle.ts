@@ -11,6 +11,7 @@ import {
 import type { Work } from '../../../lib/types/work.ts';
 import { isTurn } from '../../../lib/workspace/work-words.ts';
 import { Logger } from '../../base/logger.ts';
+import { noticeOnce } from '../../storage/unheard-notices.ts';
 import { withNote, type WorktreeStep } from './interrupted-work.ts';
 import { listWorktrees, readCommit, refOf, runGitChecked } from './worktree-git.ts';
 import { localProjectPath, managedWorktrees, requireManaged } from './worktree-host.ts';
@@ -142,9 +143,14 @@ export class WorktreeLifecycle {
       await removeWorktreeCheckout(this.#host, target.projectId, repoPath, worktree.path, true);
       await threads?.settle();
       if (deleteBranch) {
-        await deleteBranchOf(repoPath, branch).catch((error: unknown) =>
-          Logger.error(`Branch removal during scope deletion failed: ${errorText(error)}`),
-        );
+        await deleteBranchOf(repoPath, branch).catch((error: unknown) => {
+          Logger.error(`Branch removal during scope deletion failed: ${errorText(error)}`);
+          noticeOnce({
+            id: `kept-branch:${target.scopeBucketId}`,
+            type: 'error',
+            message: `${worktree.bucket.name} is deleted, but its branch ${branch} is still there. ${errorText(error)}`,
+          });
+        });
       }
       this.#host.scopes.deleteBucket(target.projectId, target.scopeBucketId);
     });
