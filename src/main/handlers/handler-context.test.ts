@@ -1,10 +1,15 @@
+import { mkdtempDisposableSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { Project } from '../../lib/types/project.ts';
 import type { ScopeBoard } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { Logger } from '../base/logger.ts';
 import { createHandlerFunctions } from '../core/handler-context.ts';
+import { isInside } from '../base/contained-path.ts';
 import { testDatabase } from '../database/test-database.ts';
+import { keepAside } from '../market/skills/skill-copies.ts';
 import { ThreadCreationCoordinator } from '../threads/thread-creation-coordinator.ts';
 import { createPathScopes, grantOpenedPaths } from './path-scopes.ts';
 
@@ -98,6 +103,14 @@ it('opens projects, their healthy worktrees and attached files, whatever one dam
   );
   const isApproved = (name: string) => scopes.isApprovedFile?.(`/home/maria/Pictures/${name}`);
   expect([await isApproved('plot.png'), await isApproved('other.png')]).toEqual([true, false]);
+});
+
+it('shows what a person had changed in a skill that was replaced', async () => {
+  using folder = mkdtempDisposableSync(join(tmpdir(), 'replaced-'));
+  const kept = await keepAside({ storage: { resolve: (path) => join(folder.path, path) } }, 'notes', { text: 'Mine' });
+  const services = { configRoot: folder.path, projectManager: { listProjects: () => [] } };
+  const scopes = createPathScopes(services as unknown as Parameters<typeof createPathScopes>[0]);
+  expect((await scopes.appArtifactRoots()).some((root) => isInside(root, kept))).toBe(true);
 });
 
 it('goes on granting opened paths after one that failed', async () => {

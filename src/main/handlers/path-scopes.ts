@@ -6,7 +6,7 @@ import { Logger } from '../base/logger.ts';
 import type { Database } from '../database/database.ts';
 import type { PathScopes, PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
 
-/** Folders below the configuration root whose files conversations show. */
+/** Folders below the configuration root whose files pages show. */
 const ARTIFACT_FOLDERS = [
   'chats',
   'chat-artifacts',
@@ -15,6 +15,7 @@ const ARTIFACT_FOLDERS = [
   'assistant-cwd',
   'browser-cwd',
   'appearance',
+  'skills/replaced',
 ];
 
 interface PathScopeServices {

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { showInFolder } from '../state/show-in-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
 
 export interface Work {
@@ -31,7 +32,7 @@ export function useWork(): Work {
         message: `What you had changed in ${name} is kept.`,
         action: {
           label: 'Show it',
-          run: () => void notices.attempt(() => api.invoke('shell:revealPath', kept)),
+          run: () => void notices.attempt(() => showInFolder(api, kept)),
         },
       });
   };

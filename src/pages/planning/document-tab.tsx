@@ -1,6 +1,7 @@
 import { Ellipsis, ExternalLink, Pencil } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
+import { showInFolder } from '../state/show-in-folder.ts';
 import { useSelected } from '../state/store.ts';
 import { isAtWork } from '../state/threads.ts';
 import { markOfCard } from '../state/waiting.ts';
@@ -30,9 +31,7 @@ export function DocumentActions({
   more?: readonly MenuEntry[];
 }) {
   const { api, notices } = useWorkspace();
-  const reveal = async () => {
-    await api.invoke('shell:revealPath', await revealInFiles());
-  };
+  const reveal = async () => showInFolder(api, await revealInFiles());
   return (
     <>
       {onEdit && (

@@ -1,4 +1,5 @@
 import { APP_NAME } from '../../lib/brand.ts';
+import { showInFolder } from '../state/show-in-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { AccountSetting } from './account-setting.tsx';
@@ -18,7 +19,7 @@ export function AboutSettings() {
           message: `The report is in ${path}.`,
           action: {
             label: 'Show it',
-            run: () => void notices.attempt(() => api.invoke('shell:revealExternalPath', path)),
+            run: () => void notices.attempt(() => showInFolder(api, path, 'shell:revealExternalPath')),
           },
         });
     });

@@ -22,6 +22,7 @@ import { placeOfThread, reach } from './file-place.ts';
 import { FailureWithStep, type Notice, type Notices, sentenceOf } from './notices.ts';
 import { saysTheSame } from './says-the-same.ts';
 import { sliceOf } from '../scopes/scope-slices.ts';
+import { showInFolder } from './show-in-folder.ts';
 import { Store } from './store.ts';
 import { whileIdle } from './while-idle.ts';
 
@@ -448,7 +449,7 @@ export class Threads {
         message: `The conversation is saved as ${path}`,
         action: {
           label: 'Show it',
-          run: () => void this.#notices.attempt(() => this.#api.invoke('shell:revealPath', path)),
+          run: () => void this.#notices.attempt(() => showInFolder(this.#api, path)),
         },
       });
     });

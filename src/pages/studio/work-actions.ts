@@ -8,6 +8,7 @@ import {
   type WorkFolderEntry,
 } from '../../lib/types/design.ts';
 import { HIDDEN_CONTAINER_PROJECT_IDS, type AuthoredWorkKind } from '../../lib/types/thread.ts';
+import { showInFolder } from '../state/show-in-folder.ts';
 import type { Workspace } from '../state/workspace.ts';
 import type { MenuEntry } from '../ui/menu.tsx';
 import type { Naming } from './name-dialog.tsx';
@@ -57,7 +58,7 @@ async function exportWork(
     ...(done.leftOut > 0 && {
       details: `Only the first ${MAX_DESIGN_SCREENS} pages are in it. Export the others one by one, or all as a ZIP.`,
     }),
-    action: { label: 'Show in folder', run: () => void notices.attempt(() => api.invoke('shell:revealPath', path)) },
+    action: { label: 'Show in folder', run: () => void notices.attempt(() => showInFolder(api, path)) },
   });
 }
 

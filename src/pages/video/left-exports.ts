@@ -1,5 +1,6 @@
 import type { VideoJobRecord } from '../../lib/types/video.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
+import { showInFolder } from '../state/show-in-folder.ts';
 import type { Workspace } from '../state/workspace.ts';
 
 const LOOK_MS = 1_000;
@@ -49,5 +50,5 @@ export const leftExportsOf = perWorkspace((workspace) => new LeftExports(workspa
 
 export const nameOfFilm = ({ files }: VideoJobRecord): string => files[0]?.split('/').at(-1) ?? '';
 
-export const showFilm = ({ api }: Workspace, { root, files }: VideoJobRecord): Promise<unknown> =>
-  api.invoke('shell:revealPath', `${root}/${files[0]}`);
+export const showFilm = ({ api }: Workspace, { root, files }: VideoJobRecord): Promise<void> =>
+  showInFolder(api, `${root}/${files[0]}`);
