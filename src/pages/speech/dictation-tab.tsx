@@ -13,6 +13,7 @@ import { ModelPick, VoicePick } from './model-pick.tsx';
 import { RecordingKey } from './recording-key-setting.tsx';
 import { speechModelsOf } from './speech-models.ts';
 import { useSoundSettings } from './use-sound-settings.ts';
+import { valueOf } from './value-of.ts';
 
 interface Props {
   sound: SpeechSettings;
@@ -207,9 +208,10 @@ function Signals({ sound: { cues }, change }: Props) {
 const LIMITS = [10, 30, 100, 500];
 
 function Kept({ sound: { historyLimit }, change }: Props) {
-  const { api, asked } = useWorkspace();
+  const { api, asked, notices } = useWorkspace();
   const keep = async (limit: number) => {
-    if (await change({ historyLimit: limit })) await api.invoke('speech:enforceHistoryLimit', limit);
+    if (await change({ historyLimit: limit }))
+      await notices.attempt(() => valueOf(api.invoke('speech:enforceHistoryLimit', limit)));
   };
   const choose = (limit: number) => {
     if (limit >= historyLimit) return void keep(limit);
