@@ -1,3 +1,6 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Work } from '../../lib/types/work.ts';
@@ -24,4 +27,11 @@ test('the scope of a lead that rests is in use while a worker is at work elsewhe
     ['other'],
   ]);
   expect((await workInFolder(services, '/trees/plan')).map(({ name }) => name)).toEqual(['worker']);
+
+  const root = realpathSync(mkdtempSync(join(tmpdir(), 'trees-')));
+  mkdirSync(join(root, 'disk/plan'), { recursive: true });
+  symlinkSync(join(root, 'disk'), join(root, 'link'));
+  threads[0]!.workingDirectory = join(root, 'link/plan');
+  expect((await workInFolder(services, join(root, 'disk/plan'))).map(({ name }) => name)).toEqual(['worker']);
+  rmSync(root, { recursive: true });
 });

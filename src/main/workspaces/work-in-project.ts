@@ -2,7 +2,7 @@ import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { ASSISTANT_SPACE_ID, type Thread } from '../../lib/types/thread.ts';
 import type { Work } from '../../lib/types/work.ts';
 import { resolveThreadBoundScope } from '../../lib/workspace/bound-scope.ts';
-import { isInside } from '../base/contained-path.ts';
+import { formerPlace, isInside } from '../base/contained-path.ts';
 import type { WorkUnderWay } from '../system/work-under-way.ts';
 
 export interface ProjectWork {
@@ -51,11 +51,15 @@ export async function workInFolder(
   folder: string,
 ): Promise<Work[]> {
   const find = (id = '') => services.threadManager.findThread(id);
-  return (await services.work.list()).filter(({ threadId }) => {
+  const isIn = async ({ threadId }: Work) => {
     const thread = find(threadId);
-    const places = [thread, find(thread?.coordinatorThreadId)].map((each) => each?.workingDirectory);
-    return places.some((place) => place && isInside(folder, place));
-  });
+    const places = [thread, find(thread?.coordinatorThreadId)].flatMap((each) => each?.workingDirectory || []);
+    // Git follows the links through which a project was opened.
+    return (await Promise.all(places.map(formerPlace))).some((place) => isInside(folder, place));
+  };
+  const work = await services.work.list();
+  const areIn = await Promise.all(work.map(isIn));
+  return work.filter((_, index) => areIn[index]);
 }
 
 const placeOf = (thread: Thread): Pick<Thread, 'projectId' | 'scopeBucketId'> =>

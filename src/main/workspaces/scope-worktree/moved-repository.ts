@@ -1,6 +1,6 @@
 import { lstat, readdir, readlink, rm, symlink } from 'node:fs/promises';
 import { join, relative } from 'node:path';
-import { isInside } from '../../base/contained-path.ts';
+import { formerPlace, isInside } from '../../base/contained-path.ts';
 import { Logger } from '../../base/logger.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
 import { isGitRepository, listWorktrees, runGitChecked } from './worktree-git.ts';
@@ -12,9 +12,10 @@ export async function reconnectWorktrees(host: WorktreeHost, projectId: string, 
   const to = await localProjectPath(host.projects, projectId);
   if (to === undefined || !(await isGitRepository(to))) return;
   const moved: string[] = [];
+  const former = await formerPlace(from);
   for (const { path } of await listWorktrees(to)) {
-    const now = join(to, relative(from, path));
-    if (isInside(from, path) && (await pathIsAccessible(now))) moved.push(now);
+    const now = join(to, relative(former, path));
+    if (isInside(former, path) && (await pathIsAccessible(now))) moved.push(now);
   }
   // One that can't be found costs no other its repair, and its scope tells.
   await runGitChecked(['worktree', 'repair', ...moved], { cwd: to }).catch((error: unknown) =>

@@ -9,7 +9,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { parseWorktreePorcelain } from '../../git/engine/worktree-porcelain.ts';
 import { GIT_TEST_TIMEOUT, recorder, worktreeFixture } from './worktree-fixture.ts';
@@ -292,6 +292,9 @@ test('the work trees of a project find it again after its folder was moved, thos
   await using fixture = await worktreeFixture({ onBoardChanged: ({ scopeBucketId }) => told.push(scopeBucketId) });
   const { folder, repo, git, service, create, newScope, project } = fixture;
   writeFileSync(join(repo, '.env'), 'KEY=1');
+  symlinkSync(folder, join(folder, 'link'));
+  const opened = join(folder, 'link', basename(repo));
+  project.path = opened;
   const { path } = await create('Feature', [], 'symlink');
   git(repo, 'worktree', 'add', '-q', '.trees/own');
   const plain = newScope('Plain');
@@ -300,7 +303,7 @@ test('the work trees of a project find it again after its folder was moved, thos
   renameSync(repo, project.path);
   expect(() => git(path, 'status')).toThrow('not a git repository');
   told.length = 0;
-  await service.followProject('p', repo);
+  await service.followProject('p', opened);
   for (const checkout of [path, join(project.path, '.trees/own')]) git(checkout, 'status');
   expect(readFileSync(join(path, '.env'), 'utf8')).toBe('KEY=1');
   expect(told, 'the scopes whose threads work in the project').toEqual(['default', plain.scopeBucketId]);
