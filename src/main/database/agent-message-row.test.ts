@@ -191,7 +191,14 @@ test('only what the user attached to the thread itself is granted, and follows a
     expect(database.get('SELECT path FROM projects')).toEqual({ path: '/moved here' });
     expect(grants()).toMatchObject([{ canonical_path: '/moved here/file.txt' }]);
     expect(rowToMessage(stored(database, 'm1')).parts[0]).toMatchObject({ url: 'file:///moved%20here/file.txt' });
+
+    // The sidebar names files by where they really lie, also in a project that was opened through a link.
+    save('t1');
+    symlinkSync(folder, `${folder}-link`);
+    await moveProjectRows(database, 'p', `${folder}-link`, '/moved again');
+    expect(rowToMessage(stored(database, 'm1')).parts[0]).toMatchObject({ url: 'file:///moved%20again/file.txt' });
   } finally {
     rmSync(folder, { recursive: true });
+    rmSync(`${folder}-link`, { force: true });
   }
 });

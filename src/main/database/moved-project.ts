@@ -15,10 +15,26 @@ export async function moveProjectRows(
   from: string,
   to: string,
 ): Promise<void> {
-  const [urlBefore, urlAfter] = [from, to].map((folder) => `"url":"${pathToFileURL(folder).href}/`);
-  const [draftBefore, draftAfter] = [from, to].map((folder) => `"path":${JSON.stringify(folder + sep).slice(0, -1)}`);
-  // Whoever opened the project through a link chose another path than its files have.
+  // Whoever opened the project through a link chose another path than its files have. What was attached is named by either.
   const [before, after] = await Promise.all([formerPlace(from), canonicalPath(to)]);
+  const places = new Map([
+    [before, after],
+    [from, to],
+  ]);
+  const attached = [...places].flatMap((folders): Statement[] => {
+    const [urlBefore, urlAfter] = folders.map((folder) => `"url":"${pathToFileURL(folder).href}/`);
+    const [draftBefore, draftAfter] = folders.map((folder) => `"path":${JSON.stringify(folder + sep).slice(0, -1)}`);
+    return [
+      {
+        sql: `UPDATE agent_messages SET parts = replace(parts, ?, ?) WHERE ${THREADS} AND instr(parts, ?) > 0`,
+        params: [urlBefore!, urlAfter!, projectId, urlBefore!],
+      },
+      {
+        sql: 'UPDATE threads SET draft_json = replace(draft_json, ?, ?) WHERE project_id = ? AND instr(draft_json, ?) > 0',
+        params: [draftBefore!, draftAfter!, projectId, draftBefore!],
+      },
+    ];
+  });
   const result = await database.transactionViaWorker([
     { sql: 'UPDATE projects SET path = ? WHERE id = ?', params: [to, projectId] },
     {
@@ -28,14 +44,7 @@ SET data = json_replace(data, '$.before.projectRoot', ?, '$.after.projectRoot', 
 WHERE json_extract(data, '$.before.projectRoot') = ?`,
       params: [after, after, before],
     },
-    {
-      sql: `UPDATE agent_messages SET parts = replace(parts, ?, ?) WHERE ${THREADS} AND instr(parts, ?) > 0`,
-      params: [urlBefore!, urlAfter!, projectId, urlBefore!],
-    },
-    {
-      sql: 'UPDATE threads SET draft_json = replace(draft_json, ?, ?) WHERE project_id = ? AND instr(draft_json, ?) > 0',
-      params: [draftBefore!, draftAfter!, projectId, draftBefore!],
-    },
+    ...attached,
     {
       sql: `UPDATE OR REPLACE attachment_grants SET canonical_path = ? || substr(canonical_path, length(?) + 1)
 WHERE ${THREADS} AND substr(canonical_path, 1, length(?)) = ?`,
