@@ -27,8 +27,7 @@ import {
 } from '../chat/chat-engine/threads/thread-resume.ts';
 import { settleInterruptedSubagents } from '../chat/chat-engine/messages/interrupted-subagents.ts';
 import { joinWorkflows } from '../chat/chat-engine/turns/foreign-turns.ts';
-import { awaitsReview } from '../chat/chat-engine/turns/turn-end.ts';
-import { reviewWorkLeftBehind } from '../chat/chat-engine/turns/work-end.ts';
+import { goodEnd, reviewWorkLeftBehind } from '../chat/chat-engine/turns/work-end.ts';
 import { takeInVantlePiTurn } from '../chat/chat-engine/turns/vantle-turn-routing.ts';
 import { repairPendingRetryThreadStatuses } from '../chat/chat-engine/threads/thread-status-repair.ts';
 import { persistStreamedTurnWork } from '../chat/chat-engine/events/streamed-work.ts';
@@ -88,7 +87,7 @@ export class ConversationRecovery {
             (await bindings.unfinished({ projectId: thread.projectId, threadId: thread.id })) !== undefined),
         isWaiting: ({ id }) => this.retryScheduler.listPending().some(({ threadId }) => threadId === id),
         outlivesApp: (thread) => drivesPiOnVantle(settingsOfTurn(thread)),
-        awaitsReview: (thread) => awaitsReview(chatEngine, thread),
+        goodEnd: (thread) => goodEnd(chatEngine, thread),
         keepStreamedWork: async (thread) => {
           await persistStreamedTurnWork(chatEngine, thread.projectId, thread.id, thread.sessionId ?? null);
           if (drivesPiOnVantle(settingsOfTurn(thread))) await takeInVantlePiTurn(chatEngine, thread);

@@ -5,7 +5,7 @@ import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { ScriptedDriver } from '../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../chat/chat-engine/test-engine.ts';
 import { releaseThreadForTransfer } from '../chat/chat-engine/threads/thread-release.ts';
-import { awaitsReview } from '../chat/chat-engine/turns/turn-end.ts';
+import { goodEnd } from '../chat/chat-engine/turns/work-end.ts';
 import { resumeRecoveredThreads } from '../chat/chat-engine/threads/thread-resume.ts';
 import { ALONE } from '../instances/test-instances.ts';
 import { reconcileLeftWork, takeOverWork, watchForInstanceTakeOver } from './instance-take-over.ts';
@@ -22,7 +22,7 @@ const NOBODY_AT_WORK = {
   isRemote: async () => false,
   isWaiting: () => false,
   outlivesApp: () => false,
-  awaitsReview: () => false,
+  goodEnd: () => 'completed' as const,
   keepStreamedWork: async () => {},
   recordUsage: () => {},
   settleSubagents: async () => {},
@@ -142,7 +142,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
       isRemote: async () => false,
       isWaiting: ({ id }) => id === 'waiting',
       outlivesApp: () => false,
-      awaitsReview: (thread) => awaitsReview(engine, thread),
+      goodEnd: (thread) => goodEnd(engine, thread),
       keepStreamedWork: async () => {},
       recordUsage: ({ id }, [prompt], failure) => void recorded.set(id, [prompt?.id, failure]),
       settleSubagents: async () => '',

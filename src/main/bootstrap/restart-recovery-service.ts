@@ -35,8 +35,8 @@ interface InterruptedConversations {
   isWaiting(thread: Thread): boolean;
   /** Its agent went on after the end of the app, which so was no wish to end the turn. */
   outlivesApp(thread: Thread): boolean;
-  /** A document of the thread waits for the user, whatever its last turn was about. */
-  awaitsReview(thread: Thread): boolean;
+  /** How it rests whose turn ended well: a document may wait for the user. */
+  goodEnd(thread: Thread): ThreadStatus;
   /** Stores what the turn had shown, and what it did since. Never rejects. */
   keepStreamedWork(thread: Thread): Promise<void>;
   /** What the turn had used by then. */
@@ -257,8 +257,7 @@ export class RestartRecoveryService {
     }
     if (isAnswered(messages)) {
       await settleChanges('markActiveCompleted');
-      const status = this.#conversations.awaitsReview(thread) ? 'spec' : 'completed';
-      result.completed.push((await rest(status)) ?? thread);
+      result.completed.push((await rest(this.#conversations.goodEnd(thread))) ?? thread);
       return true;
     }
     const isOver = isDeliberate && !this.#conversations.outlivesApp(thread);

@@ -15,9 +15,8 @@ import { restIfGivenUp } from '../../chat/chat-engine/workflows/workflow-turn-en
 import { takeTry } from '../../chat/chat-engine/waits/tries.ts';
 import { currentTurnStartTs } from '../../chat/chat-engine/turns/turn-start.ts';
 import { isStopped } from '../../chat/chat-engine/turns/stops.ts';
-import { awaitsReview } from '../../chat/chat-engine/turns/turn-end.ts';
 import { stopAnywhere } from '../../chat/chat-engine/turns/turn-stop.ts';
-import { restOptions } from '../../chat/chat-engine/turns/work-end.ts';
+import { awaitsReview, restOptions } from '../../chat/chat-engine/turns/work-end.ts';
 import { touchUserActivity } from '../../chat/chat-engine/cards/card-timer.ts';
 
 type Services = Pick<Planning, 'assignments' | 'assignmentRun' | 'assignmentPartners'>;

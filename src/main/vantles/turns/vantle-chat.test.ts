@@ -219,6 +219,21 @@ test('what a turn used there is on the books', async () => {
   );
 });
 
+test('a report that waits for the user does so still after a turn there', async () => {
+  await using running = await testEngine([]);
+  const { threadManager } = running.engine;
+  const createThread = async (id: string) => {
+    await running.createThread(id);
+    return threadManager.setAuditState(TEST_PROJECT, id, 'report_ready');
+  };
+  const message = { id: 'a', role: 'assistant', content: [{ type: 'text', text: 'It says so.' }] };
+  await endedTurn({ ...running, createThread }, [
+    { type: 'assistant', session_id: 's', message },
+    { type: 'result', subtype: 'success', session_id: 's', result: 'It says so.' },
+  ]);
+  await expect.poll(() => threadManager.findThread('thread')?.status, { timeout: 5_000 }).toBe('spec');
+});
+
 test('a key that a provider repeats to an agent there is neither told nor kept', async () => {
   await using running = await testEngine([]);
   const { engine } = running;

@@ -28,7 +28,7 @@ import { maskFailures } from '../../chat/chat-engine/events/masked-events.ts';
 import { tellLeftOut } from '../../chat/chat-engine/messages/left-out.ts';
 import { threadAccount } from '../../chat/chat-engine/threads/thread-session.ts';
 import { registerSession } from '../../chat/chat-engine/sessions/session-registry.ts';
-import { restOptions, tellOfRest } from '../../chat/chat-engine/turns/work-end.ts';
+import { goodEnd, restOptions, tellOfRest } from '../../chat/chat-engine/turns/work-end.ts';
 import { StoppedEarlyError } from '../../chat/chat-engine/turns/stops.ts';
 import { TurnUnderWayError } from '../../chat/chat-engine/turns/turn-preparation.ts';
 import { recordSettledTurn } from '../../chat/chat-engine/utilities/tool-usage.ts';
@@ -410,8 +410,9 @@ export class VantleChat {
       // Whoever leads a pawn hears from this why it ends.
       if (outcome === 'interrupted' && binding.wasRejected && isPawnThread(thread))
         await engine.threadManager.markStoppedByUser(projectId, threadId);
-      const settled = await engine.threadManager.setStatus(projectId, threadId, outcome, {
-        ...(await restOptions(engine, thread, outcome)),
+      const status = outcome === 'completed' ? goodEnd(engine, thread) : outcome;
+      const settled = await engine.threadManager.setStatus(projectId, threadId, status, {
+        ...(await restOptions(engine, thread, status)),
         ...(outcome === 'interrupted' && !failure && { read: true }),
         ...(undone && { error: undone }),
         ...(failure && { error: failure.error }),

@@ -12,6 +12,7 @@ import { reconcileWorkingThreadStatus } from '../threads/thread-status-repair.ts
 import { setSessionStatus } from './shown-status.ts';
 import { touchUserActivity } from '../cards/card-timer.ts';
 import { unsavedStatus } from '../turns/unsaved-answers.ts';
+import { goodEnd } from '../turns/work-end.ts';
 
 const PAUSED_WITHOUT_RETRY = 'This turn is paused. No automatic retry is scheduled.';
 
@@ -125,7 +126,8 @@ export async function dismissSessionError(
     forgetRetry(host, session);
     host.state.sessionWatchdogs.delete(session);
   }
-  if (thread?.status === 'failed') await host.threadManager.setStatus(projectId, threadId, 'completed', { read: true });
+  if (thread?.status === 'failed')
+    await host.threadManager.setStatus(projectId, threadId, goodEnd(host, thread), { read: true });
   if (sessionId !== undefined) host.broadcast({ type: 'session.status', sessionId, status: { state: 'idle' } });
 }
 

@@ -18,6 +18,7 @@ import { writtenAt } from '../turns/stops.ts';
 import { inBackground } from '../turns/turn-signals.ts';
 import { type PromptOptions, turnNameOf } from '../turns/turn-preparation.ts';
 import { storeOnceThereIsRoom } from '../turns/unsaved-answers.ts';
+import { goodEnd } from '../turns/work-end.ts';
 import { deleteParkedSessions, isUntouched } from '../sessions/parked-sessions.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
 import { sessionRuntime } from '../sessions/session-registry.ts';
@@ -67,7 +68,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     // Why a turn failed says nothing of the one before it, which is the last one now.
     if (isAtRest && takesLastTurn(messages, kept)) {
       await dismissSessionError(this.host, projectId, threadId, now.sessionId);
-      if (brokeOff(now)) await threadManager.setStatus(projectId, threadId, 'completed', { read: true });
+      if (brokeOff(now)) await threadManager.setStatus(projectId, threadId, goodEnd(this.host, now), { read: true });
     }
     await this.#leaveTurns(thread, messages, kept);
     await this.host.messagesDeleted.run(thread, without(messages, kept));

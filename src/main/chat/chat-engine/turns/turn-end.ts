@@ -50,7 +50,7 @@ import { idleTurnThread } from '../threads/thread-status-repair.ts';
 import { onSessionError } from '../sessions/session-errors.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
 import { isStopped, lastStop } from './stops.ts';
-import { restOptions, tellOfRest } from './work-end.ts';
+import { goodEnd, restOptions, tellOfRest } from './work-end.ts';
 
 const RECENT_MESSAGES = 40;
 
@@ -370,17 +370,9 @@ async function setFinalStatus(turn: EndingTurn, failure?: string): Promise<Threa
   } else if (failure !== undefined && !(await hasAnswer(host, projectId, threadId))) {
     await settle('failed', { error: failure });
   } else {
-    const status = awaitsReview(host, thread) ? 'spec' : 'completed';
-    return settle(status, undone ? { error: undone } : undefined);
+    return settle(goodEnd(host, thread), undone ? { error: undone } : undefined);
   }
   return undefined;
-}
-
-/** A document that waited for the user before the turn does so still. A loop sees to its own audits. */
-export function awaitsReview(host: ChatEngine, { projectId, id, auditState, settings }: Thread): boolean {
-  const { humanGate } = host.engineeringLifecycle.get(projectId, id) ?? {};
-  if (humanGate !== undefined && humanGate !== 'terminal_failure') return true;
-  return auditState === 'report_ready' && !settings?.loopMode;
 }
 
 function proposeMemory(

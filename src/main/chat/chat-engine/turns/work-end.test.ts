@@ -4,6 +4,7 @@ import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import { APP_CLOSED_TURN_MESSAGE } from '../../../../lib/types/checkpoint.ts';
 import { brokeOff } from '../../../../lib/workspace/thread-needs.ts';
 import { ScriptedDriver, type ScriptedTurn, type TurnScript } from '../scripted-driver.ts';
+import { dismissSessionError } from '../sessions/session-status.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { followWork, lostHelperNote, reviewWork, reviewWorkLeftBehind, tellOfRest } from './work-end.ts';
 
@@ -287,4 +288,14 @@ test('an agent in the background that ends on a full disk is not waited for once
   await expect.poll(() => engine.state.unsavedAnswers.size).toBe(0);
   await reviewWork(engine, 'lead');
   expect(threadManager.findThread('lead')?.waitsFor).toBeUndefined();
+});
+
+test('a report that waits for the user does so still once a failure beside it is dismissed', async () => {
+  await using it = await testEngine([new ScriptedDriver()]);
+  const { threadManager } = it.engine;
+  await it.createThread('t');
+  await threadManager.setAuditState(TEST_PROJECT, 't', 'report_ready');
+  await threadManager.setStatus(TEST_PROJECT, 't', 'failed', { error: 'Overloaded' });
+  await dismissSessionError(it.engine, TEST_PROJECT, 't');
+  expect(threadManager.findThread('t')?.status).toBe('spec');
 });

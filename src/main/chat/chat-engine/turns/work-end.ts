@@ -113,6 +113,17 @@ export const lostHelperNote = (thread: Thread): string =>
     ? 'The app ended while agents worked for you in the background. Their work has stopped, and no report of theirs will come. Look at what they have changed before you have it finished.'
     : '';
 
+/** How a thread rests whose turn ended well, or that has nothing to be seen to any more. */
+export const goodEnd = (host: ChatEngine, thread: Thread): ThreadStatus =>
+  awaitsReview(host, thread) ? 'spec' : 'completed';
+
+/** A document that waited for the user before the turn does so still. A loop sees to its own audits. */
+export function awaitsReview(host: ChatEngine, { projectId, id, auditState, settings }: Thread): boolean {
+  const { humanGate } = host.engineeringLifecycle.get(projectId, id) ?? {};
+  if (humanGate !== undefined && humanGate !== 'terminal_failure') return true;
+  return auditState === 'report_ready' && !settings?.loopMode;
+}
+
 /** How a thread is left whose turn is over: there is nothing to read yet while its work goes on. */
 export async function restOptions(
   host: ChatEngine,
