@@ -2,6 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { DEFAULT_AGENT_BEHAVIOR_PROMPT } from '../../../../lib/agent-behavior.ts';
+import type { AgentProviderIssueKind } from '../../../../lib/providers/provider-issue.ts';
 import { LEFT_OUT } from '../../../../lib/types/agent-message.ts';
 import { chatPermissionScope } from '../cards/chat-permission-scope.ts';
 import { relayAttachments } from '../workflows/chat-engine-runtime-workflows.ts';
@@ -201,9 +202,13 @@ test('a turn waits for the window that stopped it, not for the farthest one', as
     permissionLevel: 'auto_review' as const,
     driverId: 'pi',
   };
-  expect(await deriveUsageResetRetryAt(started.engine, record, driver)).toBe(now + hour / 2);
-  windows.splice(0, 2);
-  expect(await deriveUsageResetRetryAt(started.engine, record, driver)).toBe(now + 72 * hour);
+  const opensAt = (kind: AgentProviderIssueKind) => deriveUsageResetRetryAt(started.engine, record, driver, kind);
+  expect([await opensAt('quota'), await opensAt('rate_limit')]).toEqual([now + hour / 2, now + hour / 2]);
+  // Some readings are a little behind.
+  windows.splice(0, 2, { id: 'behind', label: '', usedPercent: 99, resetsAt: now + hour });
+  expect([await opensAt('quota'), await opensAt('rate_limit')]).toEqual([now + hour, undefined]);
+  windows.shift();
+  expect(await opensAt('quota')).toBe(now + 72 * hour);
 });
 
 test('a thread works in its own folder and keeps its plan when it gets another title', async () => {

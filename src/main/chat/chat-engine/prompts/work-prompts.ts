@@ -1,3 +1,4 @@
+import type { AgentProviderIssueKind } from '../../../../lib/providers/provider-issue.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
@@ -69,6 +70,7 @@ export async function deriveUsageResetRetryAt(
   host: ChatEngine,
   record: SessionRecord,
   driver: AgentDriver,
+  kind: AgentProviderIssueKind,
 ): Promise<number | undefined> {
   const { projectId, threadId, driverId: harnessId, accountId, projectPath, sessionId } = record;
   const { accountRegistry } = host.state;
@@ -88,11 +90,13 @@ export async function deriveUsageResetRetryAt(
     const now = Date.now();
     const ahead =
       usage?.rateLimits.flatMap(({ resetsAt = 0, usedPercent = 0 }) =>
-        Number.isFinite(resetsAt) && resetsAt > now ? [{ resetsAt, usedPercent }] : [],
+        Number.isFinite(resetsAt) && resetsAt > now ? [{ resetsAt, used: Math.min(100, usedPercent) }] : [],
       ) ?? [];
-    const usedUp = ahead.filter(({ usedPercent }) => usedPercent >= 100);
-    if (usedUp.length > 0) return Math.min(...usedUp.map(({ resetsAt }) => resetsAt));
-    return ahead.length > 0 ? Math.max(...ahead.map(({ resetsAt }) => resetsAt)) : undefined;
+    const most = Math.max(...ahead.map(({ used }) => used));
+    const times = ahead.filter(({ used }) => used === most).map(({ resetsAt }) => resetsAt);
+    if (most === 100) return Math.min(...times);
+    // With every window open, too many requests came at once: that passes within minutes.
+    return kind === 'rate_limit' || times.length === 0 ? undefined : Math.max(...times);
   } catch (error) {
     host.log.dev('Auto-resume retry time derivation unavailable:', error);
     return undefined;

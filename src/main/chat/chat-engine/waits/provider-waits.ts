@@ -155,7 +155,7 @@ async function scheduleRetry(host: ChatEngine, sessionId: string, issue: Provide
     issue.retryAt ??
     (resets
       ? (parseUsageResetAt(issue.rawError ?? issue.message) ??
-        (driver && (await deriveUsageResetRetryAt(host, record, driver))))
+        (driver && (await deriveUsageResetRetryAt(host, record, driver, kind))))
       : undefined);
   const isOut =
     isServiceDown(issue) ||

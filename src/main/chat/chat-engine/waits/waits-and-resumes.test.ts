@@ -69,6 +69,9 @@ test.for<{ error: string; kind: AgentProviderIssueKind; after: number; shown: nu
 ])('a turn that failed by "$error" waits and goes on by itself', async ({ error, kind, after, shown }) => {
   const driver = new ScriptedDriver();
   driver.play(fail(error), answer('Here it is.'));
+  // Hardly touched, it has stopped nothing.
+  const week = { id: 'week', label: 'Weekly limit', usedPercent: 10, resetsAt: Date.now() + 72 * 60 * MINUTE };
+  Object.assign(driver, { readAccountUsage: async () => ({ rateLimits: [week] }) });
   await using running = await start(driver);
   const { engine, retries } = running;
   const invalidate = vi.fn();
