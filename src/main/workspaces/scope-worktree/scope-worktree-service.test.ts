@@ -135,20 +135,31 @@ test('a creation that fails leaves neither a folder nor a branch, and touches no
   expect(git(repo, 'branch', '--list', 'tdl/plain')).toContain('tdl/plain');
 });
 
-test('a hook may install for minutes what a new worktree needs', async () => {
+test.each([
+  { hook: 'post-checkout', input: {} },
+  // Also as the head of a pull request is fetched.
+  { hook: 'reference-transaction', input: { pullRequest: { number: 7, remote: 'origin' } } },
+])('what a new worktree needs may take minutes, as with the hook $hook', async ({ hook: name, input }) => {
   await using fixture = await worktreeFixture();
-  const { folder, repo, create } = fixture;
+  const { folder, repo, service, newScope, scopeFolder } = fixture;
   const begun = join(folder, 'begun');
   const go = join(folder, 'go');
-  const hook = `#!/bin/sh\ntouch "${begun}"\nuntil test -e "${go}"; do sleep 0.05; done\ntouch installed\n`;
-  writeFileSync(join(repo, '.git/hooks/post-checkout'), hook, { mode: 0o755 });
+  const installed = join(folder, 'installed');
+  const hook = `#!/bin/sh\ntouch "${begun}"\nuntil test -e "${go}"; do sleep 0.05; done\ntouch "${installed}"\n`;
+  writeFileSync(join(repo, '.git/hooks', name), hook, { mode: 0o755 });
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
   onTestFinished(() => void vi.useRealTimers());
-  const creation = create('Work');
+  const creation = service.createManagedWorktree(newScope(), {
+    title: 'Work',
+    runSetup: false,
+    environmentMode: 'copy',
+    ...input,
+  });
   await vi.waitFor(() => expect(existsSync(begun)).toBe(true), 30_000);
   await vi.advanceTimersByTimeAsync(10 * 60_000);
   writeFileSync(go, '');
-  expect(existsSync(join((await creation).path, 'installed'))).toBe(true);
+  const { directoryName } = await creation;
+  expect([join(scopeFolder, directoryName), installed].map((path) => existsSync(path))).toEqual([true, true]);
 });
 
 test('what the `.git` of an unpacked archive names runs for a new worktree only after a yes', async () => {

@@ -5,7 +5,6 @@ import { withNote } from './interrupted-work.ts';
 import {
   asCommit,
   hasTrackedSubmodules,
-  LONG_GIT_TIMEOUT_MS,
   readBranchCommit,
   readCurrentCheckout,
   runGitChecked,
@@ -95,10 +94,7 @@ async function fetchReviewHead(
   const ref = `refs/tdl/pr-review/${name}`;
   const branch = `refs/pull/${number}/head`;
   return withNote(host, project, { kind: 'fetch', directoryName: name, ref }, async () => {
-    await runGitChecked(['fetch', '--no-tags', '--no-write-fetch-head', '--', remote, `${branch}:${ref}`], {
-      ...options,
-      timeoutMs: LONG_GIT_TIMEOUT_MS,
-    });
+    await runGitChecked(['fetch', '--no-tags', '--no-write-fetch-head', '--', remote, `${branch}:${ref}`], options);
     const commit = asCommit(await runGitChecked(['rev-parse', '--verify', `${ref}^{commit}`], options));
     if (commit === undefined) throw new Error(`Pull request ${number} has no commit`);
     await runGitChecked(['update-ref', '-d', ref], options);

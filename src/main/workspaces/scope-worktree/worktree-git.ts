@@ -5,7 +5,7 @@ import { ASKED_TIMEOUT_MS } from '../../git/engine/git-client.ts';
 import { parseWorktreePorcelain } from '../../git/engine/worktree-porcelain.ts';
 import { type GitRunOptions, hasSucceeded, runGitProgram } from '../../git/git-runner.ts';
 
-/** Moving, removing and fetching. */
+/** Moving and removing. */
 export const LONG_GIT_TIMEOUT_MS = 120_000;
 const GIT_TIMEOUT_MS = 60_000;
 const COMMIT = /^[0-9a-f]{7,64}$/i;
