@@ -1,3 +1,5 @@
+import { localMidnight } from '../../lib/formats/local-day.ts';
+
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
@@ -38,7 +40,7 @@ export function atTime(time: number): string {
 /** For a sentence: `today at 4:00 PM`, `tomorrow at 8:00 AM`, `on Tue at 8:00 AM`. */
 export function inWords(time: number, now: number): string {
   const day = new Date(time).toDateString();
-  const isOn = (distance: number) => new Date(now + distance * DAY).toDateString() === day;
+  const isOn = (distance: number) => new Date(localMidnight(new Date(now), distance)).toDateString() === day;
   const name = isOn(0) ? 'today' : isOn(1) ? 'tomorrow' : isOn(-1) ? 'yesterday' : `on ${moment(time, now)}`;
   return `${name} at ${atTime(time)}`;
 }

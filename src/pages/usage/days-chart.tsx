@@ -10,7 +10,9 @@ const MEASURES: Choice<Measure>[] = [
   { value: 'costUsd', label: 'Cost' },
   { value: 'tokens', label: 'Tokens' },
 ];
-const dayName = new Intl.DateTimeFormat('en-US', { day: 'numeric', month: 'short' });
+/** In no zone, as a formatter keeps the one that it was made in. */
+const format = new Intl.DateTimeFormat('en-US', { day: 'numeric', month: 'short', timeZone: 'UTC' });
+const dayName = (date: Date) => format.format(Date.parse(localDay(date)));
 
 /** A bar for each day, whose estimated part is hatched. A day without usage keeps its place. */
 export function DaysChart({ days, span }: { days: readonly UsageDay[]; span: number }) {
@@ -41,7 +43,7 @@ export function DaysChart({ days, span }: { days: readonly UsageDay[]; span: num
           const estimated = isCost ? (day?.estimatedUsd ?? 0) : 0;
           const said = day ? `tokens ${tokensText(day.tokens)}, cost ${costText(day)}` : 'nothing';
           return (
-            <span key={date.getTime()} title={`${dayName.format(date)}: ${said}`}>
+            <span key={date.getTime()} title={`${dayName(date)}: ${said}`}>
               {estimated > 0 && <i className="estimated" style={height(estimated)} />}
               <i style={height((day?.[measure] ?? 0) - estimated)} />
             </span>
@@ -49,7 +51,7 @@ export function DaysChart({ days, span }: { days: readonly UsageDay[]; span: num
         })}
       </div>
       <p className="fact ends">
-        <span>{dayName.format(dates[0])}</span>
+        <span>{dates[0] && dayName(dates[0])}</span>
         <span>Today</span>
       </p>
     </figure>

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { StorageEngine } from '../../storage/storage-engine.ts';
 import { HeartbeatSchedulerService, mostRecentScheduledMoment } from './heartbeat-scheduler-service.ts';
 
@@ -16,6 +16,11 @@ test('the latest time that has come is of today or of yesterday', () => {
     at(10, 20),
   ]);
   expect(mostRecentScheduledMoment(['8:00'], at(10, 9))).toBeUndefined();
+  // Summer time ends that night, and the evening before must not count as later than the first minutes of the day.
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const night = new Date(2026, 9, 25, 0, 15).getTime();
+  expect(mostRecentScheduledMoment(['00:15', '23:30'], night)?.at).toBe(night);
 });
 
 test('a heartbeat pings once at each of its times, in one of several instances, and tells of a failure', async () => {

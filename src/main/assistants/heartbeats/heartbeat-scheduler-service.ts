@@ -166,13 +166,14 @@ export function mostRecentScheduledMoment(
   times: readonly string[],
   now: number,
 ): { at: number; mark: string } | undefined {
+  const day = new Date(now);
   const moments = times.flatMap((time) => {
     const [, hours, minutes] = TIME.exec(time) ?? [];
     if (hours === undefined) return [];
-    const today = new Date(now).setHours(Number(hours), Number(minutes), 0, 0);
-    const day = new Date(now);
-    if (today > now) day.setDate(day.getDate() - 1);
-    return { at: today > now ? today - DAY_MS : today, mark: `${day.toDateString()} ${time}` };
+    const on = (date: number) => new Date(day.getFullYear(), day.getMonth(), date, Number(hours), Number(minutes));
+    const today = on(day.getDate());
+    const latest = today.getTime() > now ? on(day.getDate() - 1) : today;
+    return { at: latest.getTime(), mark: `${latest.toDateString()} ${time}` };
   });
   return moments.toSorted((a, b) => b.at - a.at)[0];
 }
