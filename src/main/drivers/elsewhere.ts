@@ -4,6 +4,7 @@ import type { AccountUsageReading } from '../../lib/types/providers/account-usag
 import type { ThreadSettings } from '../../lib/types/thread.ts';
 import type { VantleRunStart } from '../../lib/vantles/service-protocol.ts';
 import type { CliSessionRecord } from './cli-session.ts';
+import type { Written } from './stated-times.ts';
 
 type Variables = Record<string, string>;
 
@@ -16,7 +17,7 @@ export interface Elsewhere {
   /** One turn as a single run of its program. */
   run?(turn: TurnElsewhere): RunElsewhere;
   /** What the records of one run mean. The ids that come out are the same whenever a journal is read again. */
-  records?(session: CliSessionRecord, run: { id: string; root: string }): HarnessRecords;
+  records?(session: CliSessionRecord, run: { id: string; root: string; written?: () => Written }): HarnessRecords;
   /** Whether it can't go on with its conversation after this failure: that is gone, or too long for the model. */
   endsConversation?(failure: string): boolean;
   /** Its run goes on reading, and so takes the user's answers. */

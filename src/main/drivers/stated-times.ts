@@ -19,6 +19,13 @@ const MONTHS = [
   'december',
 ];
 
+/** Of a notice that names a time by the clock where it was written, and may be read much later. */
+export interface Written {
+  at: number;
+  /** This machine's when absent. */
+  zone?: string | undefined;
+}
+
 interface TimeOfDay {
   hour: number;
   minute: number;

@@ -17,7 +17,7 @@ test.each([
   ['try again at Xyz 4th, 2026 5:52 PM', at(9), undefined],
   ['try again later', at(9), undefined],
 ])('%s', (message, now, reset) => {
-  expect(codexUsageLimitResetAt(message, now)).toBe(reset);
+  expect(codexUsageLimitResetAt(message, { at: now })).toBe(reset);
 });
 
 test.each([

@@ -9,7 +9,7 @@ import {
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
-import { monthOf, nextTimeOfDay, timeOf } from '../stated-times.ts';
+import { clockAt, monthOf, nextTimeOfDay, timeOf, type Written } from '../stated-times.ts';
 
 export const CODEX_HARNESS_ID = 'codex';
 
@@ -81,9 +81,13 @@ function codexIssueKind(errorInfo: unknown, message: string, statusCode?: number
 }
 
 /** The issue of an exhausted limit; its time lets the thread go on by itself. */
-export function codexUsageLimitIssue(error: UnknownRecord | undefined, message: string): ProviderIssue | undefined {
+export function codexUsageLimitIssue(
+  error: UnknownRecord | undefined,
+  message: string,
+  written?: Written,
+): ProviderIssue | undefined {
   if (error?.['codexErrorInfo'] !== 'usageLimitExceeded' && !/usage limit/i.test(message)) return undefined;
-  const retryAt = codexUsageLimitResetAt(message);
+  const retryAt = codexUsageLimitResetAt(message, written);
   return codexIssue(message, { kind: 'quota', ...(retryAt !== undefined && { retryAt }) });
 }
 
@@ -106,19 +110,24 @@ function codexIssue(message: string, known: KnownFailure): ProviderIssue {
   return harnessFailureIssue(message, CODEX_HARNESS_ID, 'Codex', known);
 }
 
-/** When a limit ends by the clock of this machine; nothing for a text that names no time to come. */
-export function codexUsageLimitResetAt(message: string, now = Date.now()): number | undefined {
+/** When a limit ends; nothing for a text that names no time to come. */
+export function codexUsageLimitResetAt(
+  message: string,
+  { at: now, zone }: Written = { at: Date.now() },
+): number | undefined {
   const today = TIME_OF_DAY.exec(message);
   if (today) {
     const time = timeOf(today.slice(1));
-    return time && nextTimeOfDay(time, now);
+    return time && nextTimeOfDay(time, now, zone);
   }
   const [, monthWord = '', dayText, yearText, ...timeTexts] = DATE_AND_TIME.exec(message) ?? [];
   const time = timeOf(timeTexts);
   const month = monthOf(monthWord);
   const [day, year] = [Number(dayText), Number(yearText)];
   if (!time || month === -1 || day < 1 || day > 31 || year < 2000 || year > 2100) return undefined;
-  const reset = new Date(year, month, day, time.hour, time.minute).getTime();
+  const reset = clockAt(now, zone)
+    .with({ year, month: month + 1, day })
+    .withPlainTime(time).epochMilliseconds;
   return reset > now ? reset : undefined;
 }
 

@@ -15,6 +15,7 @@ import { listOf, numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { Logger } from '../../base/logger.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
+import type { Written } from '../stated-times.ts';
 import { CODEX_HARNESS_ID, codexFailureText, codexUsageLimitIssue } from './codex-errors.ts';
 import { outputText, plainCommand, toolInput } from './codex-prompts.ts';
 import { type CodexUsage, mapCodexUsage } from './codex-usage.ts';
@@ -30,6 +31,8 @@ export interface CodexParseContext {
   sessionId: string;
   /** Absent where nobody can ask Codex for more. */
   projectPath?: string;
+  /** Absent for what Codex says on this machine, and now. */
+  written?: () => Written;
 }
 
 /** What a finished one-shot run starts in the background. */
@@ -74,7 +77,7 @@ export function parseCodexJsonLine(
       const error = codexFailureText(value);
       // The run goes on.
       if (RETRY_NOTICE.test(error)) return { events: [] };
-      const issue = codexUsageLimitIssue(recordOf(value, 'error') ?? value, error);
+      const issue = codexUsageLimitIssue(recordOf(value, 'error') ?? value, error, context.written?.());
       return { events: [{ type: 'session.error', sessionId, error, ...(issue && { issue }) }] };
     }
     case 'event_msg': {

@@ -39,7 +39,7 @@ export const elsewhere: Elsewhere = {
   leavesOutPrograms: true,
   /** It counts its items anew in each run, and a thread has many. */
   records(session, run) {
-    const context = { session, sessionId: `${session.id}:${run.id}` };
+    const context = { session, sessionId: `${session.id}:${run.id}`, ...(run.written && { written: run.written }) };
     const hooks = { refreshContextUsage: async () => {}, refreshRateLimits: async () => {} };
     const { usedSoFar: before = {} } = session;
     return {

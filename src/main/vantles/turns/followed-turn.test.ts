@@ -442,6 +442,20 @@ test.each(ENDS)('a run that was %s ends its turn once', async (_name, happen, [o
   expect(ends).toEqual([[outcome, failure && expect.objectContaining(failure)]]);
 });
 
+test.each(['2:05 PM', 'Jan 2nd, 2026 2:05 PM'])(
+  'a limit that ends at %s does so by the clock of the machine that says so, whenever that is read',
+  async (time) => {
+    const run = new ScriptedRun();
+    run.print({ type: 'turn.failed', error: { message: `You've hit your usage limit. Try again at ${time}.` } });
+    run.run.finishedAt = Date.parse('2026-01-02T12:00+09:00');
+    run.end('failed', 1);
+    const { turn, binding, ends } = follow(run, { harnessId: 'codex' });
+    binding.timezone = 'Asia/Tokyo';
+    await turn.readToEnd();
+    expect(ends).toMatchObject([['failed', { issue: { retryAt: Date.parse('2026-01-02T14:05+09:00') } }]]);
+  },
+);
+
 test('what was too long for the model is not sent again with the next message', async () => {
   const run = new ScriptedRun();
   run.print(said('m1', 'I try'), { ...result, is_error: true, result: 'Prompt is too long' });

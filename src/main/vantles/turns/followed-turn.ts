@@ -84,6 +84,8 @@ export class FollowedTurn {
   readonly #released = new AbortController();
   /** How far the machine's clock is ahead of this one. */
   #clockLead: number | undefined;
+  /** When the run's latest words were, which may lie days back. */
+  #printedAt = Date.now();
   /** The last event that was taken in. */
   #after = 0;
   #errors = '';
@@ -160,7 +162,8 @@ export class FollowedTurn {
 
   #recordsOfRun(): HarnessRecords | undefined {
     const { runId: id, root } = this.binding;
-    return this.#elsewhere?.records?.(this.#session, { id, root });
+    const written = () => ({ at: this.#printedAt, zone: this.binding.timezone });
+    return this.#elsewhere?.records?.(this.#session, { id, root, written });
   }
 
   /** A question that its harness can only be answered by a new turn; the run is over by then. */
@@ -281,6 +284,7 @@ export class FollowedTurn {
 
   async #take({ run, events, now, answered = [] }: VantleRunPage): Promise<boolean> {
     if (now !== undefined) this.#clockLead = now - Date.now();
+    this.#printedAt = run.finishedAt === undefined ? Date.now() : run.finishedAt - (this.#clockLead ?? 0);
     this.cards.noteArrived(answered);
     let end: RunEnd | undefined = run.status !== 'running' && events.length === 0 ? run : undefined;
     for (const { sequence, stream, text } of events) {

@@ -11,6 +11,8 @@ export interface VantleTurnBinding {
   vantleId: string;
   vantleLabel: string;
   vantleAppearance: Record<string, unknown>;
+  /** Of the machine. */
+  timezone?: string;
   /** The checkout there. */
   root: string;
   runId: string;

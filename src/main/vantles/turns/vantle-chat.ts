@@ -118,7 +118,7 @@ export class VantleChat {
       const { nativeSessionId, usedSoFar } = resumed;
       const projectFiles = await this.#programs.ask(thread, turnSettings, root, signal);
       const paths = await preparation.attachments(vantleId, root, prompt.attachments);
-      const { platform, isSuperuser = false, inventory } = await service.probe(vantleId);
+      const { platform, isSuperuser = false, inventory, timezone } = await service.probe(vantleId);
       // Such a harness reads it from its input.
       const maxBytes = elsewhereOf(harnessId)?.takesAnswers ? Infinity : maxArgumentBytes(platform);
       const room = maxBytes - Buffer.byteLength(promptText(prompt, paths));
@@ -145,6 +145,7 @@ export class VantleChat {
         vantleId,
         vantleLabel: vantle.name,
         vantleAppearance: vantle.appearance,
+        timezone,
         root,
         runId: randomUUID(),
         session: {
