@@ -75,13 +75,16 @@ function forward(
   { agent, host, port }: { agent: Agent; host: string; port: number },
 ): void {
   const fail = (): void => {
-    if (!response.headersSent) response.writeHead(502, { 'Content-Type': 'text/plain' });
-    response.end(UNAVAILABLE);
+    // What has begun would pass for the whole answer.
+    if (response.headersSent) response.destroy();
+    else response.writeHead(502, { 'Content-Type': 'text/plain' }).end(UNAVAILABLE);
   };
   const { method, url: path } = request;
   const upstream = ask(
     { agent, host: '127.0.0.1', port, method, path, headers: headersFor(request, host) },
     (answer) => {
+      // News for the page may go on for as long as that is open.
+      clearTimeout(timer);
       // How long the server keeps a connection says nothing of the reader's own.
       const { connection: _connection, 'keep-alive': _keepAlive, ...headers } = answer.headers;
       response.writeHead(answer.statusCode ?? 502, headers);
