@@ -11,6 +11,8 @@ import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 
 const TIMEOUT_MS = 60_000;
+/** A commit's hook may run the project's tests, and another machine may first be set up for a message. */
+const CHANNEL_TIMEOUT_MS = 60 * 60_000;
 
 /** Has the page of the app's window do what an agent asked for, just as if the user had done it there. */
 export class AppControlBridge {
@@ -32,16 +34,24 @@ export class AppControlBridge {
     });
   }
 
-  async requestAppControl(target: AppControlTarget, timeoutMs = TIMEOUT_MS): Promise<unknown> {
+  async requestAppControl(
+    target: AppControlTarget,
+    timeoutMs = target.kind === 'channel' ? CHANNEL_TIMEOUT_MS : TIMEOUT_MS,
+  ): Promise<unknown> {
     const requestId = randomUUID();
     const answer = Promise.withResolvers<unknown>();
     this.#pending.set(requestId, answer);
+    const contents = this.#responder()?.contents;
+    const stopListening = contents?.onDocumentEnded(() =>
+      answer.reject(new Error('The app window went away before it answered. What was asked for may have been done.')),
+    );
     try {
-      if (!sendToRenderer(this.#responder()?.contents, 'appControl:request', { requestId, target }))
+      if (!sendToRenderer(contents, 'appControl:request', { requestId, target }))
         throw new Error(`No running ${APP_NAME} window can perform the operation.`);
       Logger.dev('App control request dispatched', { requestId, kind: target.kind });
       return await withTimeout(answer.promise, timeoutMs, 'The app did not answer the operation in time.');
     } finally {
+      stopListening?.();
       this.#pending.delete(requestId);
     }
   }
