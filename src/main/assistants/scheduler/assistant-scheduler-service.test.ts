@@ -98,6 +98,8 @@ test('a slot fires once, whatever the number of instances and passes', async () 
   await Promise.all([one.scheduler.start(), other.scheduler.start()]);
   expect(one.scheduler.nextDueAt(clock)).toBe(NINE - 2 * DAY + DAY);
   clock = NINE - DAY + 20 * SECOND;
+  // Until it has begun, the computer must not fall asleep.
+  expect(one.scheduler.nextDueAt(clock)).toBe(NINE - DAY);
   await Promise.all([one, other, one, other].map(({ scheduler }) => scheduler.evaluate()));
   await dispatched(1);
   clock += 30 * SECOND;

@@ -134,12 +134,9 @@ export class AssistantSchedulerService {
     return this.#with.missedRuns.listPending();
   }
 
-  /** The soonest run of any task; null when none comes. */
+  /** The soonest run of any task, be it due and about to begin; null when none comes. */
   nextDueAt(now: number): number | null {
-    const slots = this.#readyClocks().flatMap(({ taskId, schedule, lastRunAt }) => {
-      const skipped = this.#with.skippedRuns.timesForTask(taskId);
-      return nextRunAtExcluding(schedule, Math.max(now, lastRunAt), skipped) ?? [];
-    });
+    const slots = this.#readyClocks().flatMap((clock) => this.#nextUnskippedSlot(clock, now) ?? []);
     return slots.length === 0 ? null : Math.min(...slots);
   }
 
