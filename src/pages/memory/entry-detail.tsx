@@ -10,7 +10,7 @@ import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { Tick } from '../ui/tick.tsx';
-import { moment } from '../ui/times.ts';
+import { inWords, moment } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
 import { MemoryOffLine } from './memory-off-line.tsx';
 import { CATEGORIES, isToldAnywhere, placeChoices, placeKey, placeName, PRIORITIES } from './memory-words.ts';
@@ -122,7 +122,7 @@ export function ProposalDetail({ proposal }: { proposal: MemoryProposal }) {
   return (
     <Detail
       title={label}
-      lead={`Learned in a conversation, ${moment(createdAt, now)}. Without your word it is dropped on ${moment(expiresAt, now)}.`}
+      lead={`Learned in a conversation, ${moment(createdAt, now)}. Without your word it is dropped ${inWords(expiresAt, now)}.`}
     >
       <DetailHeading title="What agents would be told" />
       <p className="learned">{content}</p>
