@@ -30,10 +30,11 @@ export function claudeSessionLimitResetAt(message: string, now: number): number 
 export function claudeSessionLimitIssue(
   error: string | undefined,
   rateLimits: readonly RateLimitWindow[] = [],
+  writtenAt = Date.now(),
 ): ProviderIssue | undefined {
   if (error === undefined || !SESSION_LIMIT.test(error)) return undefined;
   const retryAt =
-    rateLimits.find(({ resetsAt }) => resetsAt !== undefined)?.resetsAt ?? claudeSessionLimitResetAt(error, Date.now());
+    rateLimits.find(({ resetsAt }) => resetsAt !== undefined)?.resetsAt ?? claudeSessionLimitResetAt(error, writtenAt);
   return issueOf('quota', error, retryAt);
 }
 

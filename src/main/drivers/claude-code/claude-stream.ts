@@ -61,6 +61,8 @@ export class ClaudeTurn {
   readonly background = new Set<string>();
   /** By call, where the shell stands that is to run its command: an earlier one may have led it there. */
   readonly shellFolders = new Map<string, string>();
+  /** When the latest record was written, which may be read much later. */
+  writtenAt = (): number => Date.now();
   /** For another provider's model the program makes up a price and a context window. */
   readonly isForeign: boolean;
 
@@ -659,8 +661,8 @@ const RESULT_FAILURES: Readonly<Record<string, string>> = {
   error_max_structured_output_retries: 'Claude Code gave no answer in the requested form.',
 };
 
-function failureIssue(error: string, { rateLimits, apiError }: ClaudeTurn): ProviderIssue | undefined {
-  const known = claudeSessionLimitIssue(error, rateLimits) ?? claudeResultIssue(error, apiError?.status);
+function failureIssue(error: string, { rateLimits, apiError, writtenAt }: ClaudeTurn): ProviderIssue | undefined {
+  const known = claudeSessionLimitIssue(error, rateLimits, writtenAt()) ?? claudeResultIssue(error, apiError?.status);
   if ((known && known.kind !== 'unknown') || !apiError) return known;
   const kind = claudeApiRetryKind(apiError.kind, apiError.status ?? 0);
   return kind === 'unknown' ? known : issueOf(kind, error);

@@ -52,8 +52,10 @@ export const elsewhere: Elsewhere = {
       input: `${JSON.stringify(message)}\n`,
     };
   },
-  records: (session, run) => {
-    const context = { session, sessionId: session.id, projectPath: run.root, turn: new ClaudeTurn() };
+  records: (session, { root, written }) => {
+    const turn = new ClaudeTurn();
+    if (written) turn.writtenAt = () => written().at;
+    const context = { session, sessionId: session.id, projectPath: root, turn };
     const background = new ClaudeBackground();
     return {
       map(record) {

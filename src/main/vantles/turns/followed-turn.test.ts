@@ -442,14 +442,19 @@ test.each(ENDS)('a run that was %s ends its turn once', async (_name, happen, [o
   expect(ends).toEqual([[outcome, failure && expect.objectContaining(failure)]]);
 });
 
-test.each(['2:05 PM', 'Jan 2nd, 2026 2:05 PM'])(
-  'a limit that ends at %s does so by the clock of the machine that says so, whenever that is read',
-  async (time) => {
+const limit = (time: string) => ({ type: 'turn.failed', error: { message: `You've hit your usage limit. ${time}` } });
+test.each([
+  ['codex', limit('Try again at 2:05 PM.')],
+  ['codex', limit('Try again at Jan 2nd, 2026 2:05 PM.')],
+  ['claude-code', { ...result, is_error: true, result: "You've hit your limit · resets 2:05pm (Asia/Tokyo)" }],
+])(
+  'a limit that %s names ends by the clock of the machine that says so, whenever that is read: %j',
+  async (harnessId, record) => {
     const run = new ScriptedRun();
-    run.print({ type: 'turn.failed', error: { message: `You've hit your usage limit. Try again at ${time}.` } });
+    run.print(record);
     run.run.finishedAt = Date.parse('2026-01-02T12:00+09:00');
     run.end('failed', 1);
-    const { turn, binding, ends } = follow(run, { harnessId: 'codex' });
+    const { turn, binding, ends } = follow(run, { harnessId });
     binding.timezone = 'Asia/Tokyo';
     await turn.readToEnd();
     expect(ends).toMatchObject([['failed', { issue: { retryAt: Date.parse('2026-01-02T14:05+09:00') } }]]);
