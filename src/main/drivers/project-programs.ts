@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { posix, relative } from 'node:path';
+import { isAbsolute, posix, relative } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { toPosixPath } from '../../lib/path-text.ts';
 import { isUnrestrictedLevel } from '../../lib/permission-level.ts';
@@ -135,12 +135,12 @@ export class ProjectPrograms {
 
   /** For good. */
   async isAllowed(harnessId: string, projectPath: string, fingerprint: string): Promise<boolean> {
-    const allowed = await this.#allowed.read();
-    return listOf(allowed[keyOf(harnessId, projectOf(allowed, projectPath))]).includes(fingerprint);
+    const [allowed, place] = await Promise.all([this.#allowed.read(), placeOf(projectPath)]);
+    return listOf(allowed[keyOf(harnessId, projectOf(allowed, place))]).includes(fingerprint);
   }
 
   async allowAlways(harnessId: string, projectPath: string, fingerprint: string): Promise<void> {
-    const place = await formerPlace(projectPath);
+    const place = await placeOf(projectPath);
     await this.#allowed.update((allowed) => {
       const key = keyOf(harnessId, projectOf(allowed, place));
       const others = listOf(allowed[key]).filter((each) => each !== fingerprint);
@@ -153,7 +153,7 @@ export class ProjectPrograms {
    * the checkout stands for itself: somebody else's scripts may lie beside these files.
    */
   async joinCheckout(checkout: string, projectPath: string | undefined): Promise<void> {
-    const place = projectPath && (await formerPlace(projectPath));
+    const place = projectPath && (await placeOf(projectPath));
     await this.#allowed.update((allowed) => {
       const { [checkout]: former, ...others } = checkoutsIn(allowed);
       if (former === place) return undefined;
@@ -177,7 +177,7 @@ export class ProjectPrograms {
 
   /** What was decided of a project goes with its folder: other files may come to lie in the former one. */
   async followProject(former: string, next: string): Promise<void> {
-    const [from, to] = (await Promise.all([former, next].map(formerPlace))) as [string, string];
+    const [from, to] = (await Promise.all([former, next].map(placeOf))) as [string, string];
     this.#forgetTurns(from);
     await moveHeldPrograms(from, to);
     const moved = (record: Record<string, unknown>) =>
@@ -202,7 +202,7 @@ export class ProjectPrograms {
 
   /** Other files may come to lie in the folder of a project that is deleted. */
   async forgetProject(projectPath: string): Promise<void> {
-    const place = await formerPlace(projectPath);
+    const place = await placeOf(projectPath);
     this.#forgetTurns(place);
     await releasePrograms(place);
     const others = (record: Record<string, unknown>) =>
@@ -218,7 +218,7 @@ export class ProjectPrograms {
    * all that the user can.
    */
   async isTrusted(projectPath: string): Promise<boolean> {
-    const [allowed, place] = await Promise.all([this.#allowed.read(), formerPlace(projectPath)]);
+    const [allowed, place] = await Promise.all([this.#allowed.read(), placeOf(projectPath)]);
     const project = projectOf(allowed, place);
     return Object.keys(allowed).some((key) => folderIn(key) === project);
   }
@@ -238,6 +238,9 @@ export class ProjectPrograms {
     return !found || found.fingerprint === turn?.allowedPrograms;
   }
 }
+
+/** A folder on another machine is known by that machine's name and its path there. */
+const placeOf = async (folder: string): Promise<string> => (isAbsolute(folder) ? formerPlace(folder) : folder);
 
 function noneUnlessUnread(error: unknown): [] {
   if (isUnread(error)) throw error;
