@@ -16,7 +16,7 @@ test('only what is known is told of an agent whose Vantle is out of reach', asyn
   const lost = new Error('Connection lost.');
   await new RunReach({ ...parts, asksHere: () => true }).missed(lost);
   const reach = new RunReach({ ...parts, asksHere: () => false });
-  for (const seconds of [0, 50, 20, 120]) {
+  for (const seconds of [0, 50, 20, 120, 26 * 3_600]) {
     vi.setSystemTime(Date.now() + seconds * 1_000);
     await reach.missed(lost);
   }
@@ -34,6 +34,7 @@ test('only what is known is told of an agent whose Vantle is out of reach', asyn
     'Attic is out of reach. The agent goes on there.',
     'Attic is out of reach. The agent was last heard of a minute ago.',
     'Attic is out of reach. The agent was last heard of 3 minutes ago.',
+    'Attic is out of reach. The agent was last heard of 26 hours ago.',
     'Attic is out of reach. It can take your answer once it is back.',
     'Connecting to Attic…',
     'Attic is out of reach. Nothing was heard of the agent since the app started.',

@@ -1,3 +1,4 @@
+import { count } from '../../../lib/count.ts';
 import { errorCode } from '../../../lib/error-code.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { isRefusal } from '../../../lib/vantles/connection-refusals.ts';
@@ -88,8 +89,7 @@ export class RunReach {
       const work = asksHere() ? 'It goes on until it has to ask this computer.' : 'The agent goes on there.';
       return this.#show(`${name} is out of reach. ${work}`);
     }
-    const silence = minutes === 0 ? 'a moment' : minutes === 1 ? 'a minute' : `${minutes} minutes`;
-    this.#show(`${name} is out of reach. The agent was last heard of ${silence} ago.`);
+    this.#show(`${name} is out of reach. The agent was last heard of ${inWords(minutes)} ago.`);
   }
 
   #show(note: string | undefined): void {
@@ -97,4 +97,11 @@ export class RunReach {
     this.#note = note;
     this.#parts.tell(note);
   }
+}
+
+function inWords(minutes: number): string {
+  if (minutes < 2) return minutes === 0 ? 'a moment' : 'a minute';
+  const hours = Math.floor(minutes / 60);
+  if (hours < 2) return hours === 0 ? count(minutes, 'minute') : 'an hour';
+  return hours < 48 ? count(hours, 'hour') : count(Math.floor(hours / 24), 'day');
 }
