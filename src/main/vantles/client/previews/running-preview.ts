@@ -27,7 +27,8 @@ export function createRunningPreview(access: PreviewAccess, remotePort: number, 
   const sockets = new Set<Duplex>();
   const host = `127.0.0.1:${remotePort}`;
 
-  const server = createServer({ requestTimeout: TIMEOUT_MS }, (request, response) => {
+  // An upload takes as long as the line to the Vantle.
+  const server = createServer({ requestTimeout: 0 }, (request, response) => {
     if (request.url?.startsWith(access.entrance)) {
       // With more slashes it would name another host.
       const Location = `/${request.url.slice(access.entrance.length).replace(/^[/\\]+/, '')}`;
@@ -91,7 +92,10 @@ function forward(
       pipeline(answer, response).catch(() => response.destroy());
     },
   );
-  const timer = setTimeout(() => upstream.destroy(new Error('Preview timed out.')), TIMEOUT_MS);
+  let timer: NodeJS.Timeout | undefined;
+  request.on('end', () => {
+    if (!response.headersSent) timer = setTimeout(() => upstream.destroy(new Error('Preview timed out.')), TIMEOUT_MS);
+  });
   upstream.on('error', fail);
   response.on('close', () => {
     clearTimeout(timer);
