@@ -69,6 +69,10 @@ test('a marketplace lists its plugins, also those that cannot be installed', asy
     unread: expect.stringContaining('12 minutes'),
   });
   it.server.isLimited = false;
+  it.server.isDown = true;
+  expect(await service.getIcon(id)).toBeNull();
+  await expect(it.add()).rejects.toThrow('could not be downloaded (503)');
+  it.server.isDown = false;
   expect([await service.getIcon(id), await service.getIcon(boxed?.id ?? '')]).toEqual([
     'data:image/svg+xml;base64,PHN2Zy8+',
     null,

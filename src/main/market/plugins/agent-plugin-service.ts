@@ -104,7 +104,9 @@ export class AgentPluginService {
     if (cached !== undefined) return cached;
     const icon = await this.#find(id)
       .then(({ entry }) => (entry.iconUrl ? this.#github.icon(entry.source, entry.iconUrl) : null))
-      .catch(() => null);
+      .catch(() => undefined);
+    // It may come the next time.
+    if (icon === undefined) return null;
     const [oldest] = this.#icons.keys();
     if (oldest && this.#icons.size >= MAX_CACHED_ICONS) this.#icons.delete(oldest);
     this.#icons.set(id, icon);

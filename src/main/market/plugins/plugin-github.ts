@@ -45,10 +45,16 @@ export class PluginGitHub {
   }
 
   /** `path` is relative to the source's folder. */
-  async file(source: PluginSource, path: string, maxBytes = MAX_JSON_BYTES): Promise<Buffer> {
+  async file(source: PluginSource, path: string, maxBytes?: number): Promise<Buffer> {
+    const content = await this.fileIfThere(source, path, maxBytes);
+    if (!content) throw new Error(`The plugin has no file ${path}`);
+    return content;
+  }
+
+  async fileIfThere(source: PluginSource, path: string, maxBytes = MAX_JSON_BYTES): Promise<Buffer | undefined> {
     const response = await this.#get(fileAddress(source, path), 'text/plain', maxBytes);
-    if (!succeeded(response)) throw new Error(`Plugin file could not be downloaded (${response.status})`);
-    return whole(response);
+    if (isUnanswered(response)) throw new Error(`Plugin file could not be downloaded (${response.status})`);
+    return succeeded(response) ? whole(response) : undefined;
   }
 
   /** The files below the source's folder, by their paths in it. */
@@ -69,6 +75,7 @@ export class PluginGitHub {
     if (!ICON_ORIGINS.includes(new URL(address).origin)) return null;
     const limits = { timeoutMs: ICON_TIMEOUT_MS, maxBytes: MAX_ICON_BYTES, wholeOnly: true };
     const response = await this.#read(address, { headers: USER_AGENT, ...limits });
+    if (isUnanswered(response)) throw new Error(`The icon could not be downloaded (${response.status})`);
     const type = response.headers.get('content-type')?.split(';')[0]?.trim().toLowerCase() ?? '';
     if (!succeeded(response) || response.truncated || !ICON_TYPES.includes(type)) return null;
     return `data:${type};base64,${response.body.toString('base64')}`;
@@ -95,6 +102,9 @@ export class PluginGitHub {
 function fileAddress({ repository, ref, path }: PluginSource, file: string): string {
   return `${GITHUB_RAW}/${repository}/${encodeURIComponent(ref)}/${encodePath(path ? `${path}/${file}` : file)}`;
 }
+
+/** Whether there is such a file is not known then. */
+const isUnanswered = (response: BoundedResponse): boolean => !succeeded(response) && response.status !== 404;
 
 function whole({ body, truncated }: BoundedResponse): Buffer {
   if (truncated) throw new Error('Plugin response exceeds the download size limit');

@@ -104,10 +104,8 @@ export class PluginMarketplaces {
   async #readCatalog(url: string, platform: PluginPlatform): Promise<PluginCatalog> {
     const source = await this.#github.resolved(marketplaceAddress(url));
     for (const manifestPath of MANIFEST_PATHS[platform]) {
-      const payload = await this.#github.file(source, manifestPath).then(
-        (content) => parseJson(content.toString('utf8')),
-        () => undefined,
-      );
+      const content = await this.#github.fileIfThere(source, manifestPath);
+      const payload = content && parseJson(content.toString('utf8'));
       if (payload !== undefined)
         return {
           repository: source.repository,
