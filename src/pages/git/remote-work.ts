@@ -169,8 +169,9 @@ function syncSentence({ direction, incoming, ref, branch, peerBranch, peerAhead 
 }
 
 function syncWarnings(result: GitSyncResult): string {
-  const { danglingReferences, changedDependencyManifests, leftBehind, peerLabel } = result;
+  const { danglingReferences, changedDependencyManifests, leftBehind, peerLabel, unasked } = result;
   return [
+    ...(unasked ? [`${unasked} could not be asked, and may have newer commits.`] : []),
     ...(leftBehind ? [`${count(leftBehind, 'file')} of ${peerLabel} stayed there, not committed yet.`] : []),
     ...danglingReferences.map(
       ({ file, specifier, deletedPath }) => `${file} imports ${specifier}, but ${deletedPath} is gone.`,

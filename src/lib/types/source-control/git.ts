@@ -238,6 +238,8 @@ export interface GitSyncResult extends IntegrationProbe {
   ref: string;
   fetched: boolean;
   remote: string | null;
+  /** The remote that may have newer commits, but did not answer. */
+  unasked?: string;
   /** How many commits the receiving side lacked. */
   incoming: number;
   /** The peer's commits that its own upstream lacks. */

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { chmodSync, cpSync, existsSync } from 'node:fs';
+import { chmodSync, cpSync, existsSync, renameSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -375,6 +375,14 @@ test('a sync takes the remote’s newer branch, and tells what it left dangling'
     peerAhead: 2,
   });
   expect(repo.git('rev-parse', 'main')).toBe(repo.git('rev-parse', 'topic'));
+  await git.createBranch(repo.path, 'draft');
+  const draft = { label: 'draft', branch: 'draft' };
+  const isAsked = async (from: typeof peer) =>
+    !('unasked' in (await git.syncWith(repo.path, { direction: 'from', strategy: 'merge', peer: from })));
+  await git.checkout(repo.path, 'topic');
+  expect([await isAsked(peer), await isAsked(draft)]).toEqual([true, true]);
+  renameSync(at('remote.git'), at('gone.git'));
+  expect(await isAsked(peer)).toBe(false);
 });
 
 test('a pull request is described, and its conflicts are settled on a branch that goes again', async () => {

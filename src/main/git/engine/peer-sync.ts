@@ -12,7 +12,7 @@ import type {
 } from '../../../lib/types/source-control/git.ts';
 import { Logger } from '../../base/logger.ts';
 import type { GitClient } from './git-client.ts';
-import { GitRefusal, PUSHED_MESSAGE } from './git-failures.ts';
+import { gitInvocation, GitRefusal, PUSHED_MESSAGE } from './git-failures.ts';
 import { commitOf, isAncestor, primaryRemote, refExists, shortName } from './git-reads.ts';
 import { checkoutClient } from './git-service-core.ts';
 import { integrate, pushedBeyond } from './git-service-merge-rebase.ts';
@@ -74,7 +74,7 @@ export class PeerSync {
     const peerBranch = 'branch' in peer ? peer.branch : await branchOfCheckout(there, peer.label);
     const remote = (await primaryRemote(git))?.name;
     // Offline, or for a branch that was never pushed, the local one serves.
-    const fetched = remote !== undefined && (await succeeds(this.#services.fetch(remote, peerBranch)));
+    const fetch = remote && (await gitInvocation(() => this.#services.fetch(remote, peerBranch)));
     const local = await branchAsSeenFrom(git, there, peerBranch);
     const source = await pickSyncSourceRef(git, local, remote && `refs/remotes/${remote}/${peerBranch}`);
     const ref = await shortName(git, source);
@@ -85,8 +85,9 @@ export class PeerSync {
     return {
       peerBranch,
       ref,
-      fetched,
-      remote: fetched ? remote : null,
+      fetched: fetch?.ok ?? false,
+      remote: fetch?.ok ? remote : null,
+      ...(fetch?.ok === false && !/couldn't find remote ref/i.test(fetch.error) && { unasked: remote }),
       incoming,
       peerAhead: await aheadOfUpstream(there, peerBranch),
       leftBehind: 'path' in peer ? uncommittedCount(await readStatus(there)) : 0,
