@@ -126,10 +126,14 @@ test('a run files the report that it declared, once, and never over an earlier o
   expect(await file('completed')).toBeNull();
 
   const folder = join(it.chat.engine.storage.root, 'assistant-cwd', id, 'reports');
-  mkdirSync(folder, { recursive: true });
+  rmSync(folder, { recursive: true });
+  writeFileSync(folder, 'As good as a full disk');
+  await invoke(it, run, 'save_report', { title: ' ' });
+  expect(await file('completed')).toBeNull();
+  rmSync(folder);
+  mkdirSync(folder);
   for (let second = 0; second < 30; second += 1)
     writeFileSync(join(folder, assistantReportFileName(Date.now() + second * 1_000, run.id)), 'Earlier');
-  await invoke(it, run, 'save_report', { title: ' ' });
   const report = await file('interrupted');
   expect(report?.path).toMatch(/^reports\/.+-2\.md$/);
   expect(readFileSync(report!.file, 'utf8')).toMatch(

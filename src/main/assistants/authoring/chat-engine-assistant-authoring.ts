@@ -190,22 +190,22 @@ export class ChatEngineAssistantAuthoring extends EngineUnit {
   /** A run that asks, or waits for its provider, still owes the report that it declared before, also after a restart. */
   async captureAssistantReport(thread: Thread, answer: string, status: ThreadStatus): Promise<FiledReport | null> {
     if (!assistantReportIsTerminal(status)) return null;
-    const declared = await this.#reports.run(thread.id, () => this.#takeDeclaredReport(thread));
-    return declared ? this.#writeAssistantReportFor(thread, declared.title, declared.markdown ?? answer, status) : null;
+    return this.#reports.run(thread.id, () => this.#fileDeclaredReport(thread, answer, status));
   }
 
-  /** Never rejects. */
-  async #takeDeclaredReport(thread: Thread): Promise<AssistantReportDeclaration | undefined> {
+  /** One that can't be written, as on a full disk, is owed still. Never rejects. */
+  async #fileDeclaredReport(thread: Thread, answer: string, status: ThreadStatus): Promise<FiledReport | null> {
     const { storage, log } = this.host;
+    let filed: FiledReport | null = null;
     try {
       const declared = await storage.read(declaredReportPath(thread));
-      if (!isDeclaredReport(declared)) return undefined;
-      await storage.remove(declaredReportPath(thread));
-      return declared;
+      if (!isDeclaredReport(declared)) return null;
+      filed = await this.#writeAssistantReportFor(thread, declared.title, declared.markdown ?? answer, status);
+      if (filed) await storage.remove(declaredReportPath(thread));
     } catch (error) {
-      log.error('A declared report could not be read', { threadId: thread.id }, error);
-      return undefined;
+      log.error('A declared report could not be taken up', { threadId: thread.id }, error);
     }
+    return filed;
   }
 
   async undoneByRun(thread: Thread): Promise<string | undefined> {
