@@ -200,9 +200,10 @@ function isExecutable(path: string): boolean {
 
 function run(program: string, args: readonly string[], env: NodeJS.ProcessEnv, signal?: AbortSignal): Promise<Answer> {
   return new Promise((resolve, reject) => {
-    execFile(program, args, { env, signal }, (error, stdout) => {
-      if (error && typeof error.code !== 'number' && !signal?.aborted) {
-        reject(new DialogUnavailableError(`A dialog cannot be shown: ${error.message}`));
+    execFile(program, args, { env, signal }, (error, stdout, stderr) => {
+      // Whoever cancels a dialog ends it with 1. One that lacks a library never appears, and ends with 127.
+      if (error && !(typeof error.code === 'number' && error.code <= 1) && !signal?.aborted) {
+        reject(new DialogUnavailableError(`A dialog cannot be shown: ${stderr.trim() || error.message}`));
         return;
       }
       resolve({ code: signal?.aborted ? 1 : Number(error?.code ?? 0), output: stdout.replace(/\n$/, '') });

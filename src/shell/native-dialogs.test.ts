@@ -79,9 +79,10 @@ describe('with a dialog program', () => {
     await expect(createDialogs({ env: { PATH: folder } }).showOpen({ title: 'Open', choose: 'file' })).rejects.toThrow(
       'no display',
     );
-    await expect(
-      createDialogs({ env: { PATH: folder, DISPLAY: ':0' } }).showMessage({ title: 'A', message: 'B' }),
-    ).rejects.toThrow(DialogUnavailableError);
+    for (const env of [{ PATH: folder, DISPLAY: ':0' }, install('zenity', '', 127).env])
+      await expect(createDialogs({ env }).showMessage({ title: 'A', message: 'B' })).rejects.toThrow(
+        DialogUnavailableError,
+      );
   });
 });
 
