@@ -74,7 +74,8 @@ export class PeerSync {
     const peerBranch = 'branch' in peer ? peer.branch : await branchOfCheckout(there, peer.label);
     const remote = (await primaryRemote(git))?.name;
     // Offline, or for a branch that was never pushed, the local one serves.
-    const fetch = remote && (await gitInvocation(() => this.#services.fetch(remote, peerBranch)));
+    const fetch =
+      remote === undefined ? undefined : await gitInvocation(() => this.#services.fetch(remote, peerBranch));
     const local = await branchAsSeenFrom(git, there, peerBranch);
     const source = await pickSyncSourceRef(git, local, remote && `refs/remotes/${remote}/${peerBranch}`);
     const ref = await shortName(git, source);
@@ -86,8 +87,8 @@ export class PeerSync {
       peerBranch,
       ref,
       fetched: fetch?.ok ?? false,
-      remote: fetch?.ok ? remote : null,
-      ...(fetch?.ok === false && !/couldn't find remote ref/i.test(fetch.error) && { unasked: remote }),
+      remote: (fetch?.ok && remote) || null,
+      ...(remote && fetch?.ok === false && !/couldn't find remote ref/i.test(fetch.error) && { unasked: remote }),
       incoming,
       peerAhead: await aheadOfUpstream(there, peerBranch),
       leftBehind: 'path' in peer ? uncommittedCount(await readStatus(there)) : 0,
