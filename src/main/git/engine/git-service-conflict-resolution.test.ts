@@ -198,6 +198,10 @@ test('what a terminal has begun is named until its last commit, and not taken fo
   repo.commit('Here', { a: '4\n' });
   expect(() => repo.git('merge', 'v1')).toThrow('merge v1');
   expect((await git.getStatus(repo.path)).mergeMessage).toBe("Merge tag 'v1'\n\nSecond edition");
+  repo.git('merge', '--abort');
+  repo.git('config', 'core.commentChar', ';');
+  expect(() => repo.git('merge', 'v1', '-m', 'Second edition\n\n#12')).toThrow('merge v1');
+  expect((await git.getStatus(repo.path)).mergeMessage).toBe('Second edition\n\n#12');
 });
 
 test('a continued rebase keeps a message that begins with an issue’s number', async () => {

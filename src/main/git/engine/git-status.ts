@@ -58,7 +58,7 @@ export async function readStatus(git: GitClient): Promise<GitStatus> {
     behind,
     ...(pullsBy && { pullsBy }),
     prResolveSession: await readPrResolveSession(gitDirectory, branch),
-    ...((conflictState === 'merge' || underWay) && { mergeMessage: await readMergeMessage(gitDirectory) }),
+    ...((conflictState === 'merge' || underWay) && { mergeMessage: await readMergeMessage(git, gitDirectory) }),
     ...(submodules.length > 0 && { submodules }),
     ...(emptySubmodules.length > 0 && { emptySubmodules }),
   };
@@ -198,10 +198,14 @@ export async function assertNothingOpen(git: GitClient, occasion: string): Promi
   if (open !== 'none') throw new GitRefusal(`Finish or abort the in-progress ${open} ${occasion}`);
 }
 
-async function readMergeMessage(gitDirectory: string): Promise<string> {
+async function readMergeMessage(git: GitClient, gitDirectory: string): Promise<string> {
   const text = await readPlainText(join(gitDirectory, 'MERGE_MSG')).catch(() => '');
-  // Git's notes stand below it: the signature of a tag, and the conflicts. Its writer may have begun lines with an issue's number.
+  // Of several, the last one counts. Whoever begins messages with an issue's number has set another one.
+  const set = /\S+$/.exec(await git.ask('config', '--get-regexp', String.raw`^core\.comment(char|string)$`))?.[0];
+  const mark = set === undefined || set === 'auto' ? '#' : set;
+  // Git's notes stand below it: the signature of a tag, and the conflicts.
+  const isNote = (line: string) => line === '' || (line.startsWith(mark) && /^(?:\s|$)/.test(line.slice(mark.length)));
   const lines = text.split('\n');
-  const end = lines.findLastIndex((line) => !/^(?:#(?:\s|$)|$)/.test(line)) + 1;
+  const end = lines.findLastIndex((line) => !isNote(line)) + 1;
   return lines.slice(0, end).join('\n').trim();
 }
