@@ -6,11 +6,15 @@ import { grep } from './project-search.ts';
 
 test('a match is shown and reached also far along its line, in the order of the files and whatever its quotation marks, spaces and accents', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'search-'));
+  // Whoever searches in a terminal, too, may have it look for whole words there.
+  const settings = `${folder}.ripgreprc`;
   const find = async (query: string) => {
     const { signal } = new AbortController();
-    return await grep(folder, { query, caseSensitive: false }, process.env, signal);
+    const env = { ...process.env, RIPGREP_CONFIG_PATH: settings };
+    return await grep(folder, { query, caseSensitive: false }, env, signal);
   };
   try {
+    writeFileSync(settings, '--fixed-strings\n--word-regexp\n');
     writeFileSync(join(folder, 'a.txt'), `  const total = 1;\n${'é'.repeat(500)} const total = 2;\n`);
     expect((await find('total')).locations).toEqual([
       { path: 'a.txt', line: 1, character: 8, preview: 'const total = 1;' },
@@ -64,5 +68,6 @@ test('a match is shown and reached also far along its line, in the order of the 
     }
   } finally {
     rmSync(folder, { recursive: true });
+    rmSync(settings);
   }
 });

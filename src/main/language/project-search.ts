@@ -30,6 +30,8 @@ export async function grep(
 ): Promise<IdeAnswer> {
   if (query.trim() === '') return { locations: [] };
   const args = [
+    // The user's own settings may look for words, or in some files alone.
+    '--no-config',
     '--json',
     ...(caseSensitive ? [] : ['--ignore-case']),
     // One more says that there are more.
