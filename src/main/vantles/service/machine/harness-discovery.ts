@@ -92,9 +92,11 @@ export class HarnessDiscovery {
       return end === 'exit' && code === 0 ? firstVersionLine(decodeWslOutput(stdout)) : undefined;
     }
     const launch = launchSpec(path, args, this.#platform);
-    const { end, stdout, stderr } = await runProgram(launch.command, launch.args, limits);
+    const { end, code, stdout, stderr } = await runProgram(launch.command, launch.args, limits);
     if (end !== 'exit' && end !== 'limit') return undefined;
-    return firstVersionLine(`${stdout.toString('utf8')}\n${stderr.toString('utf8')}`);
+    // One that can't start complains there, and may name the version of its Node.js.
+    const said = code === 0 ? [stdout, stderr] : [stdout];
+    return firstVersionLine(said.map((bytes) => bytes.toString('utf8')).join('\n'));
   }
 
   #launcher(): Promise<string | undefined> {

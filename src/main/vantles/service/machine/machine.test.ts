@@ -2,7 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { wslPathFromWindows } from './harness-discovery.ts';
+import { HarnessDiscovery, wslPathFromWindows } from './harness-discovery.ts';
 import { linuxAvailableBytes, MachineProbe } from './machine-probe.ts';
 import { runtimeBinDirs } from './runtime-path.ts';
 import { harnessLaunchSpec, launchSpec, windowsArgument } from './windows-launch.ts';
@@ -95,4 +95,16 @@ test('installed agents are asked for their version once, or when the user refres
   expect(version).toHaveBeenCalledTimes(2);
   expect((await machine.probe(true, () => 0)).inventory.some(({ cached }) => cached)).toBe(false);
   expect(linuxAvailableBytes('MemTotal: 9 kB\nMemAvailable:    5 kB\n')).toBe(5_120);
+});
+
+test.skipIf(process.platform === 'win32')('an agent that can’t start has no version', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'agent-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const path = join(folder, 'codex');
+  const versionOf = async (source: string) => {
+    await writeFile(path, `#!${process.execPath}\n${source}`, { mode: 0o755 });
+    return new HarnessDiscovery().version({ program: path, path }, ['--version']);
+  };
+  expect(await versionOf('console.error("codex-cli 0.44.0")')).toBe('codex-cli 0.44.0');
+  expect(await versionOf('throw new Error("Missing optional dependency @openai/codex-linux-x64")')).toBeUndefined();
 });
