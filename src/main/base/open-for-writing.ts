@@ -1,6 +1,7 @@
 import { constants, readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { lsofPath } from './lsof-path.ts';
 import { MAX_TABLE_BYTES } from './process-table.ts';
 import { runProgram } from './run-program.ts';
 
@@ -67,6 +68,6 @@ async function writtenByList(): Promise<string[]> {
     .split('\n')
     .flatMap((line) => {
       if (line.startsWith('a')) isWritten = /[wu]/.test(line.slice(1));
-      return line.startsWith('n') && isWritten ? [line.slice(1)] : [];
+      return line.startsWith('n') && isWritten ? [lsofPath(line.slice(1))] : [];
     });
 }

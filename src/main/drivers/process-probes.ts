@@ -1,4 +1,5 @@
 import { readdir, readFile, readlink } from 'node:fs/promises';
+import { lsofPath } from '../base/lsof-path.ts';
 import { isOwnerId, OWNED_PROCESS_MARKER, OWNED_SESSION_MARKER } from '../base/process-ownership.ts';
 import { runProgram } from '../base/run-program.ts';
 import { MAX_TABLE_BYTES } from '../base/process-table.ts';
@@ -59,7 +60,7 @@ export async function resolveWorkingDirectories(
   for (const chunk of chunksOf(pids)) {
     // It reports a failure when one of them is gone, and still tells of the others.
     const { text } = await capture('lsof', ['-a', '-d', 'cwd', '-F', 'pn', '-p', chunk.join(',')]);
-    for (const { pid, name } of lsofNames(text)) if (name !== '') found.set(pid, name);
+    for (const { pid, name } of lsofNames(text)) if (name !== '') found.set(pid, lsofPath(name));
   }
   return found;
 }
