@@ -45,8 +45,9 @@ export function parseAdbDevices(text: string): AdbTarget[] {
     const line = each.trim();
     // With a star adb tells of its own server.
     if (line.startsWith('List of devices') || line.startsWith('*')) return [];
-    const [serial, state, ...properties] = line.split(/\s+/);
+    const [, serial, state, rest = ''] = /^(\S+)\s+(no permissions|\S+)(.*)$/.exec(line) ?? [];
     if (!serial || !state) return [];
+    const properties = rest.split(/\s+/);
     const model = properties.find((property) => property.startsWith('model:'))?.slice('model:'.length);
     return [
       {
@@ -91,4 +92,6 @@ function describe({ serial, state, model, usb }: AdbTarget): DisplaySource {
 const STATES: Readonly<Record<string, string>> = {
   unauthorized: 'Allow this computer on the device',
   offline: 'Connect the device again',
+  // Linux hands a device only to those whom its rules name.
+  'no permissions': 'This user may not use the device. Install the udev rules for Android, then connect it again',
 };

@@ -19,11 +19,13 @@ test('devices are listed with their link, whatever adb says beside them', async 
 List of devices attached
 emulator-5554          device product:sdk
 192.168.1.5:5555       device
-R58N30                 unauthorized usb:1-2`;
+R58N30                 unauthorized usb:1-2
+R58N31                 no permissions (missing udev rules? user is in the plugdev group); see [http://developer.android.com/tools/device.html] usb:1-3`;
   expect(parseAdbDevices(listing)).toEqual([
     { serial: 'emulator-5554', state: 'device', usb: false },
     { serial: '192.168.1.5:5555', state: 'device', usb: false },
     { serial: 'R58N30', state: 'unauthorized', usb: true },
+    { serial: 'R58N31', state: 'no permissions', usb: true },
   ]);
   expect(await listAndroidSources()).toEqual({
     kind: 'android',
