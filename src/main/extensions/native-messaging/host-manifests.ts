@@ -104,7 +104,8 @@ export async function queryWindowsRegistryValue(key: string): Promise<string | u
 export const readRegistryAnswer = (output: string): string | undefined =>
   output
     .split(/\r?\n/)
-    .map((line) => /^\s*(?:\(Default\)|<Default>)\s+REG_SZ\s+(.*?)\s*$/i.exec(line)?.[1])
+    // The value's name comes in the language of Windows. No other one is asked for.
+    .map((line) => /^\s+\S.*?\s+REG_SZ\s+(.*?)\s*$/.exec(line)?.[1])
     .find((value) => value);
 
 export function parseNativeHostManifest(

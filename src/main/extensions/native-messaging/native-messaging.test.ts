@@ -80,7 +80,7 @@ test('a host is found where the browsers have it, if it admits the extension', a
   const keys = nativeHostRegistryKeys('com.a', 'win32');
   expect([keys.length, keys[2]]).toEqual([16, 'HKCU\\Software\\Google\\Chrome Beta\\NativeMessagingHosts\\com.a']);
   const registered = join(options.home, '.config/chromium/NativeMessagingHosts/com.a.json');
-  const answer = `\r\n${keys[3]}\r\n    (Default)    REG_SZ    ${registered}  \r\n`;
+  const answer = `\r\n${keys[3]}\r\n    (par défaut)    REG_SZ    ${registered}  \r\n`;
   const found = await resolveNativeHostManifest('com.a', ORIGIN, windows, async (key) =>
     key === keys[3] ? readRegistryAnswer(answer) : undefined,
   );
