@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { mkdir, mkdtemp, readdir, readFile, realpath, rm, symlink } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -83,6 +83,8 @@ it('finds each installation once, its own before others', async () => {
   expect((await runtime.download(signal)).installations.map(({ source }) => source)).toEqual(['managed', 'canonical']);
   await rm(runtime.managedDirectory(), { recursive: true });
   expect(await runtime.status(true)).toMatchObject({ selectedPath: own });
+  await writeFile(own, '#!/bin/sh\necho "version: 4589 (eb7cf15a)\nbuilt with cc 14.2 for x86_64-linux-gnu" >&2\n');
+  expect(await service().status()).toMatchObject({ selectedBuild: 4589 });
 });
 
 it('ends exactly the servers that a crash left behind', async () => {

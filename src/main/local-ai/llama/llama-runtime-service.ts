@@ -267,6 +267,7 @@ async function readBuild(path: string): Promise<number | null> {
     timeoutMs: VERSION_TIMEOUT_MS,
     maxBytes: MAX_OUTPUT_BYTES,
   });
-  const build = /\bbuild\s+(\d+)/.exec(`${stdout.toString()}\n${stderr.toString()}`)?.[1];
+  // Before it had versions, the build stood in their place.
+  const build = /(?:\bbuild|version:)\s+(\d+)\b(?!\.)/.exec(`${stdout.toString()}\n${stderr.toString()}`)?.[1];
   return end === 'exit' && code === 0 && build !== undefined ? Number(build) : null;
 }
