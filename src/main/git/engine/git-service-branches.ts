@@ -15,7 +15,7 @@ import { assertRemote, assertTreeIsh, commitOf, isAncestor, refExists } from './
 import type { GitServiceCore } from './git-service-core.ts';
 import { assertNothingOpen } from './git-status.ts';
 import { assertIgnoredStays } from './unversioned-files.ts';
-import { parseWorktreePorcelain } from './worktree-porcelain.ts';
+import { readWorktrees } from './worktree-porcelain.ts';
 
 export class GitServiceBranches {
   readonly #core: GitServiceCore;
@@ -134,7 +134,7 @@ export class GitServiceBranches {
 }
 
 async function worktreeBranchPaths(git: GitClient): Promise<[branch: string, path: string][]> {
-  const { entries } = parseWorktreePorcelain(await git.ask('worktree', 'list', '--porcelain', '-z'));
+  const entries = await readWorktrees((...args) => git.read(...args)).catch(() => []);
   return entries.flatMap(({ head, path }) => (head ? [[head.slice('refs/heads/'.length), path]] : []));
 }
 
@@ -145,7 +145,7 @@ async function removeWorktreesForBranch(
   force: boolean,
   workIn: GitServiceCore['workIn'],
 ): Promise<void> {
-  const { entries } = parseWorktreePorcelain(await git.ask('worktree', 'list', '--porcelain', '-z'));
+  const entries = await readWorktrees((...args) => git.read(...args)).catch(() => []);
   const directory = await realpath(git.directory);
   // The first is the main checkout, which always stays.
   for (const { head, path, prunable } of entries.slice(1)) {

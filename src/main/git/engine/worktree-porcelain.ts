@@ -1,7 +1,19 @@
+import { errorText } from '../../../lib/error-text.ts';
 import type { WorktreeRegistration } from '../../../lib/types/scope.ts';
+import type { RunGit } from './git-ranges.ts';
 
-/** Reads `git worktree list --porcelain -z`. */
-export function parseWorktreePorcelain(output: string): { entries: WorktreeRegistration[] } {
+/** The checkouts of a repository; its main one comes first. */
+export async function readWorktrees(git: RunGit): Promise<WorktreeRegistration[]> {
+  const list = ['worktree', 'list', '--porcelain'];
+  const output = await git(...list, '-z').catch(async (error: unknown) => {
+    // Before 2.36 git could only end a field with its line.
+    if (!errorText(error).includes('unknown switch')) throw error;
+    return (await git(...list)).replaceAll('\n', '\0');
+  });
+  return parseWorktrees(output);
+}
+
+function parseWorktrees(output: string): WorktreeRegistration[] {
   const entries: WorktreeRegistration[] = [];
   let open: WorktreeRegistration | undefined;
   for (const field of output.split('\0')) {
@@ -17,5 +29,5 @@ export function parseWorktreePorcelain(output: string): { entries: WorktreeRegis
     else if (field.startsWith('worktree ')) open.path = field.slice(9);
     else if (field.startsWith('branch ')) open.head = field.slice(7);
   }
-  return { entries };
+  return entries;
 }

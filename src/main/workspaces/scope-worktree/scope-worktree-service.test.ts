@@ -11,7 +11,7 @@ import {
 } from 'node:fs';
 import { basename, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { parseWorktreePorcelain } from '../../git/engine/worktree-porcelain.ts';
+import { readWorktrees } from '../../git/engine/worktree-porcelain.ts';
 import { GIT_TEST_TIMEOUT, recorder, worktreeFixture } from './worktree-fixture.ts';
 
 vi.setConfig(GIT_TEST_TIMEOUT);
@@ -320,12 +320,17 @@ test('the work trees of a project find it again after its folder was moved, thos
   expect(told, 'the scopes whose threads work in the project').toEqual(['default', plain.scopeBucketId]);
 });
 
-test("git's worktree list is read with its reasons", () => {
+test("git's worktree list is read with its reasons, also from one that can only end a field with its line", async () => {
   const output =
     'worktree /r\0HEAD a\0branch refs/heads/main\0\0worktree /w x\0HEAD b\0detached\0locked on a disk\0prunable gitdir file points nowhere\0\0';
   const flags = { bare: false, detached: false, locked: false, prunable: false };
-  expect(parseWorktreePorcelain(output).entries).toEqual([
-    { ...flags, path: '/r', head: 'refs/heads/main' },
-    { ...flags, path: '/w x', detached: true, locked: true, prunable: true },
-  ]);
+  const older = async (...args: string[]): Promise<string> => {
+    if (args.includes('-z')) throw new Error("error: unknown switch `z'");
+    return output.replaceAll('\0', '\n');
+  };
+  for (const git of [async () => output, older])
+    expect(await readWorktrees(git)).toEqual([
+      { ...flags, path: '/r', head: 'refs/heads/main' },
+      { ...flags, path: '/w x', detached: true, locked: true, prunable: true },
+    ]);
 });

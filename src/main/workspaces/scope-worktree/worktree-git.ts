@@ -2,7 +2,7 @@ import { resolve } from 'node:path';
 import type { WorktreeRegistration } from '../../../lib/types/scope.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
 import { ASKED_TIMEOUT_MS } from '../../git/engine/git-client.ts';
-import { parseWorktreePorcelain } from '../../git/engine/worktree-porcelain.ts';
+import { readWorktrees } from '../../git/engine/worktree-porcelain.ts';
 import { type GitRunOptions, hasSucceeded, runGitProgram } from '../../git/git-runner.ts';
 
 /** Moving and removing. */
@@ -52,9 +52,7 @@ async function run(
 
 /** The repository's main checkout comes first. */
 export async function listWorktrees(repoPath: string): Promise<WorktreeRegistration[]> {
-  const { entries } = parseWorktreePorcelain(
-    await runGit(['worktree', 'list', '--porcelain', '-z'], { cwd: repoPath }),
-  );
+  const entries = await readWorktrees((...args) => runGit(args, { cwd: repoPath }));
   // Git writes every path with forward slashes.
   return entries.map((entry) => ({ ...entry, path: resolve(entry.path) }));
 }
