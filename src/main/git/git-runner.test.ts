@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readFileSync, utimesSync, writeFileSync, renameSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { isolateGit, repositories, TestRepository } from '../../../test/support/git-repository.ts';
@@ -190,4 +190,24 @@ test('a command that the user asked for begins only after a yes to all that the 
   isAllowed = true;
   await git.commit(repo.path, 'Second');
   expect([repo.subjects()[0], existsSync(at('ran'))]).toEqual(['Second', true]);
+});
+
+test('nor does a git that is too old for the usual way of settings', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  repo.commit('First', { 'a.txt': 'one\n', '.gitattributes': '* filter=own' });
+  mkdirSync(at('old'));
+  writeFileSync(at('old/git'), `#!/bin/sh\nunset GIT_CONFIG_COUNT\nPATH='${process.env['PATH']}' exec git "$@"\n`, {
+    mode: 0o755,
+  });
+  vi.stubEnv('PATH', `${at('old')}:${process.env['PATH']}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  repo.git('config', 'core.fsmonitor', `touch ${at('ran')}; false`);
+  repo.git('config', 'filter.own.clean', `touch '${at('ran')}'; cat`);
+  utimesSync(join(repo.path, 'a.txt'), 1, 1);
+  expect((await new GitService().getStatus(repo.path)).changes).toEqual([]);
+  expect(existsSync(at('ran'))).toBe(false);
+  // There such a name can't be given back to git.
+  repo.git('config', 'filter.a=b.clean', `touch ${at('ran')}`);
+  await expect(new GitService().getStatus(repo.path)).rejects.toThrow('unreadable name');
 });

@@ -158,6 +158,9 @@ export function hasSucceeded({ end, code }: GitRun): boolean {
   return end === 'exit' && code === 0;
 }
 
+/** Before 2.31 git takes them from a variable in which no key can hold a "=". Known from its first answer about them. */
+let takesNoSettings = false;
+
 /** By folder, the words of a configuration that names no program, and includes none that might. */
 const harmless = new Map<string, string>();
 
@@ -178,7 +181,7 @@ export async function guardOf(directory: string): Promise<RepositoryGuard> {
     .every((key) => ![FILTER_KEY, TRANSPORT_KEY, INCLUDE_KEY].some((each) => each.test(key)));
   if (configuration !== undefined && isHarmless) harmless.set(directory, configuration);
   const filters = [...keys].filter((key) => FILTER_KEY.test(key));
-  if (filters.some((key) => key.includes('\uFFFD'))) {
+  if (filters.some((key) => key.includes('\uFFFD') || (takesNoSettings && key.includes('=')))) {
     // Such a name can't be written into the environment, so its filter can't be undone.
     return refusal('A filter of this repository has an unreadable name');
   }
@@ -196,8 +199,10 @@ export async function settingsOf(directory: string): Promise<RepositorySettings>
   return settingsIn(run);
 }
 
-function listSettings(directory: string): Promise<GitRun> {
-  return start(directory, ['config', '--list', '--show-scope', '-z'], {});
+async function listSettings(directory: string): Promise<GitRun> {
+  const run = await start(directory, ['config', '--list', '--show-scope', '-z'], {});
+  takesNoSettings ||= hasSucceeded(run) && !run.stdout.includes('command\0i18n.');
+  return run;
 }
 
 function settingsIn({ stdout }: GitRun): RepositorySettings {
@@ -220,6 +225,11 @@ async function start(directory: string, args: readonly string[], options: GitRun
   Object.assign(env, { LANGUAGE: 'en', LC_MESSAGES: 'C', GIT_TERMINAL_PROMPT: '0', GIT_EDITOR: ':' }, options.env);
   let count = Number(env['GIT_CONFIG_COUNT']) || 0;
   for (const [key, value] of [...MESSAGES_IN_UTF8, ...(options.config ?? [])]) {
+    if (takesNoSettings) {
+      const setting = `'${`${key}=${value}`.replaceAll("'", String.raw`'\''`)}'`;
+      env['GIT_CONFIG_PARAMETERS'] = [env['GIT_CONFIG_PARAMETERS'], setting].filter(Boolean).join(' ');
+      continue;
+    }
     env[`GIT_CONFIG_KEY_${count}`] = key;
     env[`GIT_CONFIG_VALUE_${count}`] = value;
     env['GIT_CONFIG_COUNT'] = String(++count);
