@@ -124,11 +124,9 @@ export async function captureVideoExportReviewFrame(
   signal: AbortSignal,
 ): Promise<void> {
   const seek = last ? ['-sseof', `-${Math.max(0.25, 2 / fps)}`] : ['-ss', String(time)];
-  // The last frame is the one that stays when each replaces the one before.
-  const frames = last ? ['-fps_mode', 'passthrough'] : ['-frames:v', '1'];
-  const look = ['-map', '0:v:0', '-vf', 'scale=640:-2', '-q:v', '2'];
+  const look = ['-map', '0:v:0', '-vf', `scale=640:-2${last ? ',reverse' : ''}`, '-q:v', '2', '-frames:v', '1'];
   const report = await videoProcess(
-    [...seek, '-i', join(root, file), ...look, ...frames, '-update', '1', '-y', join(root, output)],
+    [...seek, '-i', join(root, file), ...look, '-update', '1', '-y', join(root, output)],
     root,
     signal,
   );
