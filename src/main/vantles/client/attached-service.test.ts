@@ -15,6 +15,8 @@ const PROGRAM = `
     }
     if (word === 'fail') { process.stderr.write('No room\\n'); process.exit(3); }
     if (word === 'lose') { process.stderr.write('Timeout, server far not responding.\\n'); process.exit(255); }
+    if (word === 'warn') { process.stderr.write('bash: warning: setlocale: cannot change locale\\n'); process.stdout.write('ok\\n'); }
+    if (word === 'drop') process.exit(255);
     if (word === 'flood') for (let at = 0; at < 17; at += 1) process.stdout.write('x'.repeat(1024 ** 2));
   }
 })();`;
@@ -61,6 +63,10 @@ test('Whoever waits learns why it ended', async () => {
     // A turn that was to begin waits for the line.
     expect(await waiting.catch((error: unknown) => error instanceof VantleConnectionError)).toBe(line === 'lose');
   }
+  // A client that shares its connection says nothing of the loss, whatever the shell had to say before.
+  const { service: shared } = await start();
+  for (const line of ['warn', 'say ok|']) expect(await shared.request(line, 9_000)).toBe('ok');
+  await expect(shared.request('drop', 9_000)).rejects.toThrow('The connection to the Vantle was lost.');
   const { service: cut } = await start();
   const unheard = [cut.request('lose', 9_000), cut.request('x'.repeat(1024 ** 2), 9_000)];
   const lost = { reason: { message: expect.stringContaining('was lost'), kind: 'network' } };

@@ -132,6 +132,8 @@ export class AttachedService {
   }
 
   #answer(line: string): void {
+    // What the client and the shell said as they began is no reason for the end.
+    this.#stderr = '';
     this.#waiting.shift()?.resolve(line);
     this.#watchFirst();
     if (this.#isRetired && this.#waiting.length === 0) this.close(CHANNEL_CLOSED);
