@@ -107,7 +107,8 @@ test('A Vantle without the service gets it with the first request, and then answ
 
 test('A login shell that greets is no part of any answer', async () => {
   const rc = join(machine.homeFolder, '.bashrc');
-  writeFileSync(rc, 'echo "Welcome home"; printf "2 mails: "\n');
+  const warning = 'bash: warning: setlocale: LC_ALL: cannot change locale (de_DE.UTF-8)';
+  writeFileSync(rc, `echo "Welcome home"; echo "${warning}" >&2; printf "2 mails: "\n`);
   try {
     const fresh = new VantleSsh(vantles, { trust: { verifyVantleHost: async () => undefined } });
     expect(await inspectVantleConnection(fresh, VANTLE)).toMatchObject({
@@ -119,6 +120,9 @@ test('A login shell that greets is no part of any answer', async () => {
     const root = join(machine.home, 'greeted');
     expect(await service.workspace(VANTLE, { operation: 'ensure', root })).toEqual({ root });
     expect(await service.utilityHost(VANTLE)).toBeGreaterThan(0);
+    await expect(fresh.execute(VANTLE, 'echo Finish active runs first. >&2; exit 1')).rejects.toThrow(
+      'The Vantle reported: Finish active runs first.',
+    );
   } finally {
     rmSync(rc);
   }

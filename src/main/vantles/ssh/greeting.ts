@@ -1,9 +1,10 @@
-/** Printed before each answer: a login shell may greet first, or say what it misses. */
+/** Printed before each answer, to both outputs: a login shell may greet first, or say what it misses. */
 const MARK = 'reroruv-answers:';
 
 /** For a POSIX shell. */
 export function marked(command: string): string {
-  return `echo ${MARK}; ${command}`;
+  // Some shells mean a file by "&2".
+  return `sh -c 'echo ${MARK} >&2'; echo ${MARK}; ${command}`;
 }
 
 /** What the command itself printed. */
@@ -17,11 +18,11 @@ export class Greeting {
   #isOver = false;
   #begun = '';
 
-  /** What belongs to the command, of the next piece of its output. */
+  /** What belongs to the command, of the next piece of its two outputs. */
   after(piece: string): string {
     if (this.#isOver) return piece;
     this.#begun += piece;
-    const [, ...answer] = this.#begun.split(`${MARK}\n`);
+    const [, , ...answer] = this.#begun.split(`${MARK}\n`);
     this.#isOver = answer.length > 0;
     return answer.join(`${MARK}\n`);
   }

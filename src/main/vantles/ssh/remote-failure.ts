@@ -1,6 +1,7 @@
 import { stripVTControlCharacters } from 'node:util';
 import { redact } from '../../../lib/secrets/redaction.ts';
 import { VANTLE_SERVICE_FILE } from '../../../lib/vantles/layout.ts';
+import { withoutGreeting } from './greeting.ts';
 
 const MAX_LINE = 240;
 const MAX_LINES = 3;
@@ -61,10 +62,10 @@ const ISSUES: readonly [RegExp, string][] = [
 
 /**
  * The words of the remote command alone. A server takes few sessions over one connection, and the client says so before
- * it opens another one.
+ * it opens another one. A login shell warns where the machine lacks the user's language.
  */
 export function withoutClientNotes(stderr: string): string {
-  return stderr.replace(
+  return withoutGreeting(stderr).replace(
     /^(?:mux_client_request_session: session request failed|ControlSocket .* already exists, disabling multiplexing).*\r?\n?/gm,
     '',
   );

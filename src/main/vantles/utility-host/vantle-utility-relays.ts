@@ -4,6 +4,7 @@ import { LineReader } from '../../../lib/formats/line-reader.ts';
 import { lastText } from '../../../lib/text-bounds.ts';
 import type { RelayCall, RelayCommand, RelayEvent, VantleUtilityTurn } from '../../../lib/vantles/utility-turn.ts';
 import { Logger } from '../../base/logger.ts';
+import { withoutClientNotes } from '../ssh/remote-failure.ts';
 import type { DuplexChannel, VantleSsh } from '../ssh/vantle-ssh.ts';
 import { loopbackUrl } from './host-http.ts';
 import { parseRelayEvent } from './relay-events.ts';
@@ -186,7 +187,7 @@ class Relay {
       this.#errors = lastText(this.#errors + text, ERROR_TAIL_LENGTH);
     });
     child.on('close', () => {
-      const detail = this.#errors.trim();
+      const detail = withoutClientNotes(this.#errors).trim();
       if (this.#channel === channel)
         this.#lose(new Error(`The Vantle's utility relay ended${detail && `: ${detail}`}`));
     });
