@@ -1,4 +1,5 @@
 import { devNull } from 'node:os';
+import { stripVTControlCharacters } from 'node:util';
 import { gitCommandIndex } from '../../lib/commands/git-options.ts';
 import { errorCode } from '../../lib/error-code.ts';
 import { errorText } from '../../lib/error-text.ts';
@@ -254,7 +255,9 @@ function failureText(args: readonly string[], { end, code, signal, stdout, stder
   if (error) return error.message;
   if (end === 'timeout') return `${command} took too long and was stopped`;
   if (end === 'limit') return `${command} printed more than can be read`;
-  // A merge prints what it begins to the one, and why it stopped to the other.
-  const words = [stderr, stdout].map((bytes) => bytes.toString('utf8').trim()).filter(Boolean);
+  // A merge prints what it begins to the one, and why it stopped to the other. Many hooks print in colours.
+  const words = [stderr, stdout]
+    .map((bytes) => stripVTControlCharacters(bytes.toString('utf8')).trim())
+    .filter(Boolean);
   return words.join('\n') || `${command} ended with ${signal ?? `exit code ${code}`}`;
 }

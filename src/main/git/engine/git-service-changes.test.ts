@@ -153,7 +153,7 @@ test('a failed hook and a held lock are told in git’s words, and an abandoned 
   utimesSync(join(repo.path, '.git/index.lock'), 1, 1);
   const { ages } = await git.stage(repo.path, ['a']);
   expect(ages).toEqual([['a', expect.toSatisfy((age) => age > -100 && age < 60_000)]]);
-  repo.hook('pre-commit', 'echo "lint found 3 problems"; exit 1');
+  repo.hook('pre-commit', String.raw`printf '\033[31mlint\033[0m found 3 problems\n'; exit 1`);
   await expect(git.commit(repo.path, 'Two')).rejects.toThrow('lint found 3 problems');
   repo.hook('pre-commit', 'exit 1');
   await expect(git.commit(repo.path, 'Two')).rejects.toThrow('git commit ended with exit code 1');
