@@ -97,7 +97,7 @@ export async function readProcessTable(platform: NodeJS.Platform = process.platf
   const [program, args] =
     platform === 'win32'
       ? (['powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_LISTING]] as const)
-      : (['ps', ['-axo', 'pid=,ppid=,%cpu=,rss=,etime=,tty=,command=']] as const);
+      : (['ps', ['-ww', '-axo', 'pid=,ppid=,%cpu=,rss=,etime=,tty=,command=']] as const);
   const { end, code, stdout, error } = await runProgram(program, args, {
     timeoutMs: TABLE_TIMEOUT_MS,
     maxBytes: MAX_TABLE_BYTES,

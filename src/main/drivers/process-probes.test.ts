@@ -1,8 +1,10 @@
+import { spawn } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { openForWriting } from '../base/open-for-writing.ts';
+import { readProcessTable } from '../base/process-table.ts';
 import { resolveWorkingDirectories } from './process-probes.ts';
 
 test.skipIf(process.platform === 'win32')(
@@ -36,5 +38,18 @@ n/Users/zoë/read.txt`);
 fcwd
 n/Users/j\xc3\xb6rg`);
     expect([...(await resolveWorkingDirectories([7], 'darwin'))]).toEqual([[7, '/Users/jörg']]);
+  },
+);
+
+test.skipIf(process.platform === 'win32')(
+  'a command is known whole, however narrow a terminal the app was started in',
+  async () => {
+    vi.stubEnv('COLUMNS', '80');
+    const child = spawn('sleep', ['9', `0.${'0'.repeat(300)}1`], { stdio: 'ignore' });
+    onTestFinished(() => {
+      vi.unstubAllEnvs();
+      child.kill();
+    });
+    expect((await readProcessTable()).get(child.pid ?? 0)?.command).toBe(child.spawnargs.join(' '));
   },
 );

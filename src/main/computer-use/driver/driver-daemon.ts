@@ -233,7 +233,7 @@ export class DriverDaemon {
       binary,
       ...installations.flatMap(({ path, realPath, aliases }) => [path, realPath, ...aliases]),
     ]);
-    const { end, code, stdout } = await runProgram('ps', ['-axo', 'pid=,command='], {
+    const { end, code, stdout } = await runProgram('ps', ['-ww', '-axo', 'pid=,command='], {
       timeoutMs: COMMAND_TIMEOUT_MS,
       maxBytes: MAX_TABLE_BYTES,
     });

@@ -1,11 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { LocalAiEngine } from '../../../lib/types/local-ai.ts';
-import { isExecutableFile } from '../../base/executable-path.ts';
-import { runProgram } from '../../base/run-program.ts';
+import { ProcessTable, readProcessTable } from '../../base/process-table.ts';
+import { detectPorts } from '../../drivers/process-probes.ts';
 
-const LSOF = ['/usr/sbin/lsof', '/usr/bin/lsof', '/sbin/lsof', '/bin/lsof'];
-const LSOF_TIMEOUT_MS = 5_000;
-const MAX_OUTPUT_BYTES = 1024 * 1024;
 const TERMINATE_POLL_MS = 200;
 const TERMINATE_POLLS = 15;
 /** The program itself, or the module that an interpreter runs. */
@@ -21,10 +18,10 @@ export interface EngineProcess {
 }
 
 export async function enginesOnPort(port: number, runtime: LocalAiEngine): Promise<EngineProcess[]> {
-  const processes = await Promise.all(
-    (await listeningPids(port)).map(async (pid) => ({ pid, command: await processCommand(pid) })),
-  );
-  return processes.filter(({ command }) => ENGINES[runtime].test(command));
+  const table = await readProcessTable().catch(() => new ProcessTable([]));
+  const engines = [...table.entries].filter(({ command }) => ENGINES[runtime].test(command));
+  const ports = await detectPorts(engines.map(({ pid }) => pid));
+  return engines.filter(({ pid }) => ports.get(pid)?.includes(port));
 }
 
 /**
@@ -44,30 +41,9 @@ export async function stopLocalAiServer(port: number, runtime: LocalAiEngine): P
 async function hasLeft(port: number, pid: number): Promise<boolean> {
   for (let poll = 0; poll < TERMINATE_POLLS; poll += 1) {
     await sleep(TERMINATE_POLL_MS);
-    if (!(await listeningPids(port)).includes(pid)) return true;
+    if (!(await detectPorts([pid])).get(pid)?.includes(port)) return true;
   }
   return false;
-}
-
-async function listeningPids(port: number): Promise<number[]> {
-  for (const lsof of LSOF) {
-    if (!(await isExecutableFile(lsof))) continue;
-    const text = await outputOf(lsof, ['-nP', `-iTCP:${port}`, '-sTCP:LISTEN', '-t']);
-    return text
-      .split('\n')
-      .map(Number)
-      .filter((pid) => Number.isInteger(pid) && pid > 0);
-  }
-  return [];
-}
-
-async function processCommand(pid: number): Promise<string> {
-  return (await outputOf('ps', ['-ww', '-o', 'command=', '-p', String(pid)])).trim();
-}
-
-async function outputOf(program: string, args: readonly string[]): Promise<string> {
-  const { stdout } = await runProgram(program, args, { timeoutMs: LSOF_TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES });
-  return stdout.toString();
 }
 
 function signal(pid: number, name: NodeJS.Signals): boolean {
