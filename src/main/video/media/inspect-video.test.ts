@@ -29,6 +29,13 @@ it('shows an agent frames, and the words that were recognised where they were sp
     hasAudio: true,
     streams: [expect.stringContaining('Video:'), expect.stringContaining('Audio:')],
   });
+  const upright = await readFile(join(root, 'film.mp4'));
+  const [x, y] = [0x1_00_00, 0x40_00_00_00];
+  [0, x, 0, -x, 0, 0, 0, 0, y].forEach((value, at) =>
+    upright.writeInt32BE(value, upright.indexOf('tkhd') + 44 + 4 * at),
+  );
+  await writeFile(join(root, 'upright.mp4'), upright);
+  expect(await probeVideo(root, 'upright.mp4', signal)).toMatchObject({ width: 36, height: 64 });
   const strip = await inspectVideo('filmstrip', root, { source: 'film.mp4', count: 3 }, context);
   expect(strip.result).toEqual({ start: 0, duration: 6, times: [0, 2, 4] });
   const behind = { source: 'film.mp4', start: 5.95, count: 1 };

@@ -28,11 +28,13 @@ function readProbe(report: string): VideoProbe {
   const video = lines.find((line) => /Stream.*Video:/.test(line)) ?? '';
   const [, width, height] = /\b(\d{2,5})x(\d{2,5})\b/.exec(video) ?? [];
   const [, fps] = /([\d.]+) fps/.exec(video) ?? [];
+  // A phone that is held upright only notes how its picture is to be turned.
+  const isTurned = /^ *displaymatrix: rotation of -?(?:90|270)\./m.test(input);
   const number = (text: string | undefined): number | null => (text === undefined ? null : Number(text));
   return {
     duration: clock && (Number(clock[1]) * 60 + Number(clock[2])) * 60 + Number(clock[3]),
-    width: number(width),
-    height: number(height),
+    width: number(isTurned ? height : width),
+    height: number(isTurned ? width : height),
     fps: number(fps),
     hasAudio: lines.some((line) => /Stream.*Audio:/.test(line)),
     streams: lines
