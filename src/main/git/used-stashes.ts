@@ -1,14 +1,19 @@
 import { join } from 'node:path';
 import type { CheckpointStash } from '../../lib/types/checkpoint.ts';
 import { readPlainText } from '../base/read-plain-file.ts';
+import { pathIsAccessible } from '../base/stored-files.ts';
 import { GitClient } from './engine/git-client.ts';
 import { gitFolderAround, sharedFolderOf } from './git-folder.ts';
 
-/** Of all checkouts of the repository around the folder: they share their stashes. Costs no git process. */
+/** Of all checkouts of the repository around the folder: they share their stashes. Seldom costs a git process. */
 export async function newestStash(folder: string): Promise<CheckpointStash | undefined> {
   const own = await gitFolderAround(folder);
-  const log = own && (await readPlainText(join(await sharedFolderOf(own), 'logs/refs/stash')).catch(() => ''));
-  const [, commit, message] = /^\w+ (\w+) .*\t(.*)$/.exec(log?.trimEnd().split('\n').at(-1) ?? '') ?? [];
+  const shared = own && (await sharedFolderOf(own));
+  if (shared === undefined) return undefined;
+  const log = (await pathIsAccessible(join(shared, 'reftable')))
+    ? await new GitClient(folder).ask('stash', 'list', '-1', '--format=- %H -%x09%gs')
+    : await readPlainText(join(shared, 'logs/refs/stash')).catch(() => '');
+  const [, commit, message] = /^\S+ (\w+) .*\t(.*)$/.exec(log.trimEnd().split('\n').at(-1) ?? '') ?? [];
   return commit === undefined || message === undefined ? undefined : { commit, message };
 }
 

@@ -1,7 +1,8 @@
-import { chmodSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { isolateGit, repositories, TestRepository } from '../../../../test/support/git-repository.ts';
+import { newestStash } from '../used-stashes.ts';
 import { buildInitialConflictWorkFile, parseConflictHunks } from './conflict-hunks.ts';
 import { GitService } from './git-service.ts';
 
@@ -202,6 +203,24 @@ test('what a terminal has begun is named until its last commit, and not taken fo
   repo.git('config', 'core.commentChar', ';');
   expect(() => repo.git('merge', 'v1', '-m', 'Second edition\n\n#12')).toThrow('merge v1');
   expect((await git.getStatus(repo.path)).mergeMessage).toBe('Second edition\n\n#12');
+});
+
+test('an open pick and the newest stash are known where git keeps its refs in a table', async ({ skip }) => {
+  vi.stubEnv('GIT_DEFAULT_REF_FORMAT', 'reftable');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  using place = repositories();
+  const { repo } = place;
+  // Before 2.45 it keeps them in files alone.
+  skip(!existsSync(join(repo.path, '.git/reftable')));
+  diverge(repo, { a: ['1\n', '2\n', '3\n'] });
+  repo.write({ a: 'mine\n' });
+  repo.git('stash', '-qm', 'Half done');
+  expect(await newestStash(repo.path)).toEqual({
+    commit: repo.git('rev-parse', 'stash'),
+    message: 'On main: Half done',
+  });
+  expect(() => repo.git('cherry-pick', 'side')).toThrow('could not apply');
+  expect(await git.getStatus(repo.path)).toMatchObject({ underWay: 'cherry-pick' });
 });
 
 test('a continued rebase keeps a message that begins with an issue’s number', async () => {

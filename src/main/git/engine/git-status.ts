@@ -12,7 +12,7 @@ import { pathIsAccessible } from '../../base/stored-files.ts';
 import { GitClient, literalPath } from './git-client.ts';
 import { GitRefusal } from './git-failures.ts';
 import { parseDrift } from './git-parsers.ts';
-import { commitOf, gitDirPath, isAncestor, readPullConfiguration, settledStages } from './git-reads.ts';
+import { commitOf, gitDirPath, isAncestor, readPullConfiguration, refExists, settledStages } from './git-reads.ts';
 import { readPrResolveSession } from './pr-resolve-session.ts';
 
 /** One command looks into so many files. */
@@ -178,9 +178,12 @@ async function detectTerminalWork(
   const has = (name: string) => pathIsAccessible(join(gitDirectory, name));
   // Patches are applied in the folder of a rebase.
   if (conflictState !== 'none') return (await has('rebase-apply/applying')) ? 'am' : undefined;
+  // These are refs, and no files where git keeps all of them in one table.
+  const isTable = await has('reftable');
+  const isSet = (name: string) => (isTable ? refExists(new GitClient(gitDirectory), name) : has(name));
   const [picks, reverts, todo] = await Promise.all([
-    has('CHERRY_PICK_HEAD'),
-    has('REVERT_HEAD'),
+    isSet('CHERRY_PICK_HEAD'),
+    isSet('REVERT_HEAD'),
     readPlainText(join(gitDirectory, 'sequencer/todo')).catch(() => ''),
   ]);
   if (reverts || todo.startsWith('revert')) return 'revert';
