@@ -90,7 +90,7 @@ const FILES: Readonly<Record<string, string>> = {
   'src/a.ts': 'export {};',
   'build/plan.md': 'mine',
   '../papers/node_modules/a.js': 'mine',
-  '.git/MERGE_MSG': "Merge branch 'a'\n\n# Conflicts:\n#\tsolved.txt\n",
+  '.git/MERGE_MSG': "Merge branch 'a'\n\n; Conflicts:\n;\tsolved.txt\n",
   'infra/shop.tfstate': '{ "password": "made-up-4" }',
   'long.sh': 'echo a\n'.repeat(3_000),
   'sweep.sh': 'sweep() {\n  rm -rf "$SWEPT_DIR"/*\n}\nsweep\n',

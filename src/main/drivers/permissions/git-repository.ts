@@ -74,8 +74,9 @@ const ABORTS = /^(?:merge|rebase|cherry-pick|revert|am|pull)$/;
 export function solvedConflict(words: readonly string[], folder: string, files: PolicyFiles): string | undefined {
   if (words[0] !== 'git' || !words.some((word) => ABORTS.test(word)) || !words.includes('--abort')) return undefined;
   const { root, state } = repositoryAround(folder, files);
-  const [, listed = ''] = /^# Conflicts:\n((?:#\t.*\n?)*)/m.exec(files.read(`${state}/MERGE_MSG`) ?? '') ?? [];
-  return Array.from(listed.matchAll(/^#\t(.+)$/gm), ([, name = '']) => name).find((name) => {
+  // The user may have set another sign than "#".
+  const [, , listed = ''] = /^(\S+) Conflicts:\n((?:\1\t.*\n?)+)/m.exec(files.read(`${state}/MERGE_MSG`) ?? '') ?? [];
+  return Array.from(listed.matchAll(/^\S+\t(.+)$/gm), ([, name = '']) => name).find((name) => {
     const text = files.read(resolvePath(root, name));
     return text !== undefined && !/^<{7} /m.test(text);
   });
