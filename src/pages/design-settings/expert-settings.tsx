@@ -4,6 +4,7 @@ import { isValidMediaModel } from '../../lib/providers/media-models.ts';
 import {
   DESIGN_ASSIGNMENT_OUTPUTS,
   type AgentModelSelection,
+  type AppConfig,
   type DesignAssignment,
   type DesignAssignmentOutput,
 } from '../../lib/types/app-config.ts';
@@ -24,18 +25,16 @@ const CRAFTS = DESIGN_ASSIGNMENT_OUTPUTS.map((value) => ({ value, label: DESIGN_
 export function ExpertSettings({ assignments }: { assignments: readonly DesignAssignment[] }) {
   const { settings, notices } = useWorkspace();
   const catalogs = useCatalogs();
-  const change = (next: DesignAssignment[]): Promise<boolean> => settings.change({ design: { assignments: next } });
+  type Change = (now: readonly DesignAssignment[]) => DesignAssignment[];
+  const changed = (change: Change) => (now: AppConfig) => ({ design: { assignments: change(now.design.assignments) } });
   const remove = async (expert: DesignAssignment) => {
     const place = assignments.indexOf(expert);
-    if (!(await change(assignments.toSpliced(place, 1)))) return;
-    const restore = () => {
-      const now = settings.config.get()?.design.assignments ?? [];
-      return change(now.toSpliced(place, 0, expert));
-    };
+    if (!(await settings.change(changed((now) => now.filter(({ id }) => id !== expert.id))))) return;
+    const restore = () => settings.change(changed((now) => now.toSpliced(place, 0, expert)));
     notices.removed(`The expert “${expert.label}” is removed.`, restore);
   };
   const putFirst = (expert: DesignAssignment) =>
-    void change([expert, ...assignments.filter((each) => each !== expert)]);
+    void settings.change(changed((now) => [expert, ...now.filter(({ id }) => id !== expert.id)]));
   const isBehind = (expert: DesignAssignment): boolean =>
     assignments.find(({ produces = 'text' }) => produces === (expert.produces ?? 'text')) !== expert;
 
@@ -66,13 +65,9 @@ export function ExpertSettings({ assignments }: { assignments: readonly DesignAs
           expert={expert}
           taken={assignments.map(({ id }) => id)}
           onSave={(saved) =>
-            settings.save({
-              design: {
-                assignments: expert
-                  ? assignments.map((each) => (each.id === saved.id ? saved : each))
-                  : [...assignments, saved],
-              },
-            })
+            settings.save(
+              changed((now) => (expert ? now.map((each) => (each.id === saved.id ? saved : each)) : [...now, saved])),
+            )
           }
           onClose={close}
         />

@@ -5,7 +5,6 @@ import {
   findBrowserSearchEngine,
   normalizeBrowserSearchUrlTemplate,
 } from '../../lib/browser/search-engines.ts';
-import type { AppConfig } from '../../lib/types/app-config.ts';
 import { SettingsAt } from '../settings/setting-field.tsx';
 import { Setting } from '../settings/setting.tsx';
 import { useStore } from '../state/store.ts';
@@ -15,6 +14,7 @@ import { Pick } from '../ui/pick.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { askToClearHistory } from './library-sheets.tsx';
 import { askToClearBrowser } from './tab-menus.ts';
+import { isSecondClick } from '../ui/second-click.ts';
 
 export function BrowserSettings() {
   const workspace = useWorkspace();
@@ -24,10 +24,10 @@ export function BrowserSettings() {
   if (!config) return null;
   const { browserSearchEngine: chosen, browserCustomSearchEngines: custom } = config;
   const remove = (id: string): void =>
-    void settings.change({
-      browserCustomSearchEngines: custom.filter((engine) => engine.id !== id),
-      ...(id === chosen && { browserSearchEngine: DEFAULT_BROWSER_SEARCH_ENGINE_ID }),
-    });
+    void settings.change((now) => ({
+      browserCustomSearchEngines: now.browserCustomSearchEngines.filter((engine) => engine.id !== id),
+      ...(id === now.browserSearchEngine && { browserSearchEngine: DEFAULT_BROWSER_SEARCH_ENGINE_ID }),
+    }));
   return (
     <>
       <h2>Browser</h2>
@@ -42,7 +42,12 @@ export function BrowserSettings() {
       </Setting>
       {custom.map(({ id, name, searchUrlTemplate }) => (
         <Setting key={id} name={name} note={searchUrlTemplate}>
-          <button type="button" className="quiet" aria-label={`Remove ${name}`} onClick={() => remove(id)}>
+          <button
+            type="button"
+            className="quiet"
+            aria-label={`Remove ${name}`}
+            onClick={(event) => !isSecondClick(event) && remove(id)}
+          >
             Remove
           </button>
         </Setting>
@@ -66,21 +71,21 @@ export function BrowserSettings() {
           Clear cookies and site data
         </button>
       </Setting>
-      {isAdding && <NewSearchEngine config={config} onClose={() => setAdding(false)} />}
+      {isAdding && <NewSearchEngine onClose={() => setAdding(false)} />}
     </>
   );
 }
 
-function NewSearchEngine({ config, onClose }: { config: AppConfig; onClose: () => void }) {
+function NewSearchEngine({ onClose }: { onClose: () => void }) {
   const { settings } = useWorkspace();
   const [name, setName] = useState('');
   const [searchUrlTemplate, setTemplate] = useState('');
   const add = () => {
     const engine = { id: crypto.randomUUID(), name, searchUrlTemplate };
-    return settings.save({
-      browserCustomSearchEngines: [...config.browserCustomSearchEngines, engine],
+    return settings.save(({ browserCustomSearchEngines: others }) => ({
+      browserCustomSearchEngines: [...others, engine],
       browserSearchEngine: engine.id,
-    });
+    }));
   };
   const ready = name.trim() !== '' && normalizeBrowserSearchUrlTemplate(searchUrlTemplate) !== null;
   return (

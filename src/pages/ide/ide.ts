@@ -217,11 +217,12 @@ export class Ide {
   /** Changes, adds or, with null, removes a server. Fails with what is wrong with it. */
   async save(id: string, server: IdeLanguageServer | null): Promise<void> {
     const { settings } = this.#workspace;
-    const now = this.servers(settings.config.get());
-    const changed = now.flatMap((each) => (each.id !== id ? [each] : server ? [server] : []));
-    const isNew = server && !now.some((each) => each.id === id);
-    const ideLanguageServers = validateIdeLanguageServers(isNew ? [...changed, server] : changed);
-    await settings.save({ ideLanguageServers });
+    await settings.save((config) => {
+      const now = this.servers(config);
+      const changed = now.flatMap((each) => (each.id !== id ? [each] : server ? [server] : []));
+      const isNew = server && !now.some((each) => each.id === id);
+      return { ideLanguageServers: validateIdeLanguageServers(isNew ? [...changed, server] : changed) };
+    });
   }
 
   async look(action: Extract<IdeAction, 'inventory' | 'check'>): Promise<void> {

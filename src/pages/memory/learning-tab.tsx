@@ -17,7 +17,8 @@ export function LearningTab() {
   const { settings } = useWorkspace();
   const memory = useStore(settings.config)?.memory;
   if (!memory) return null;
-  const change = (patch: Partial<MemorySettings>) => void settings.change({ memory: { ...memory, ...patch } });
+  const change = (patch: Partial<MemorySettings>) =>
+    void settings.change((now) => ({ memory: { ...now.memory, ...patch } }));
   return (
     <Frame>
       <div className="scroll">

@@ -23,7 +23,7 @@ export function NotificationSettings() {
   if (!sound) return null;
   const outcome = refusal ? { status: 'failed', message: refusal } : tested;
   const change = (patch: Partial<typeof sound>) =>
-    void settings.change({ inAppNotificationSound: { ...sound, ...patch } });
+    void settings.change((now) => ({ inAppNotificationSound: { ...now.inAppNotificationSound, ...patch } }));
   const test = () =>
     void notices.attempt(async () => {
       const result = await api.invoke('notification:test');

@@ -14,6 +14,7 @@ import { Tick } from '../ui/tick.tsx';
 import { moment } from '../ui/times.ts';
 import { SettingsAt } from './setting-field.tsx';
 import { Setting } from './setting.tsx';
+import { isSecondClick } from '../ui/second-click.ts';
 
 const CATEGORIES: Record<TdlCleanupCategory, string> = {
   scratch: 'Scratch files',
@@ -39,11 +40,11 @@ export function CleanupSettings() {
   const { tdlCleanupExcludedCategories: kept } = config;
   const running = progress && ['preparing', 'sweeping'].includes(progress.phase) ? progress : null;
   const setKept = (category: TdlCleanupCategory, isKept: boolean) =>
-    void settings.change({
+    void settings.change((now) => ({
       tdlCleanupExcludedCategories: TDL_CLEANUP_CATEGORIES.filter((each) =>
-        each === category ? isKept : kept.includes(each),
+        each === category ? isKept : now.tdlCleanupExcludedCategories.includes(each),
       ),
-    });
+    }));
   const release = ({ projectId, scopeBucketId, threadId, path }: TdlCleanupExclusion) =>
     void notices.attempt(() =>
       api.invoke('tdlCleanup:toggleExclusion', {
@@ -97,7 +98,7 @@ export function CleanupSettings() {
           name={exclusion.path}
           note={projects.get(exclusion.projectId)?.name}
         >
-          <button type="button" className="plain" onClick={() => release(exclusion)}>
+          <button type="button" className="plain" onClick={(event) => !isSecondClick(event) && release(exclusion)}>
             No longer keep
           </button>
         </Setting>

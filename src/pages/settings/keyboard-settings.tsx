@@ -33,9 +33,10 @@ export function KeyBindings({ shortcuts }: { shortcuts: readonly Pick<Shortcut, 
   };
 
   const bind = (id: string, keys: string | null) => {
-    const { [id]: _, ...others } = bindings;
     setListening(null);
-    void settings.change({ keybindings: keys === null ? others : { ...others, [id]: keys } });
+    void settings.change(({ keybindings: { [id]: _before, ...others } }) => ({
+      keybindings: keys === null ? others : { ...others, [id]: keys },
+    }));
     const twin = keys && shortcuts.find((other) => other.id !== id && keysOf(other, bindings) === keys);
     if (twin) notices.say(sameAs(twin.title));
   };

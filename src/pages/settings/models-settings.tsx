@@ -24,12 +24,14 @@ export function ModelsSettings() {
     role: keyof Omit<AgentDefaults, 'syncFromThreadChanges'>,
     selection: AgentModelSelection | undefined,
   ) => {
-    const { [role]: _, ...others } = agentDefaults;
-    void settings.change({ agentDefaults: selection ? { ...others, [role]: selection } : others });
+    void settings.change(({ agentDefaults: { [role]: _before, ...others } }) => ({
+      agentDefaults: selection ? { ...others, [role]: selection } : others,
+    }));
   };
   const setHelper = (harnessId: string, selection: AgentModelSelection | undefined) => {
-    const { [harnessId]: _, ...others } = auxiliaryAgents;
-    void settings.change({ auxiliaryAgents: selection ? { ...others, [harnessId]: selection } : others });
+    void settings.change(({ auxiliaryAgents: { [harnessId]: _before, ...others } }) => ({
+      auxiliaryAgents: selection ? { ...others, [harnessId]: selection } : others,
+    }));
   };
   const ready = rows.filter((row) => row.status === 'available');
 
@@ -42,7 +44,9 @@ export function ModelsSettings() {
           choices={STARTS}
           value={agentDefaults.syncFromThreadChanges ? 'last' : 'fixed'}
           onChange={(start) =>
-            void settings.change({ agentDefaults: { ...agentDefaults, syncFromThreadChanges: start === 'last' } })
+            void settings.change((now) => ({
+              agentDefaults: { ...now.agentDefaults, syncFromThreadChanges: start === 'last' },
+            }))
           }
         />
       </Setting>

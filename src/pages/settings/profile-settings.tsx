@@ -23,9 +23,11 @@ export function ProfileSettings({ profiles }: { profiles: readonly ModelProfile[
   const { settings, notices } = useWorkspace();
   const catalogs = useCatalogs();
   const remove = async (profile: ModelProfile) => {
-    if (!(await settings.change({ modelProfiles: profiles.filter((each) => each !== profile) }))) return;
-    const restore = () =>
-      settings.change({ modelProfiles: [...(settings.config.get()?.modelProfiles ?? []), profile] });
+    const isRemoved = await settings.change(({ modelProfiles }) => ({
+      modelProfiles: modelProfiles.filter(({ id }) => id !== profile.id),
+    }));
+    if (!isRemoved) return;
+    const restore = () => settings.change(({ modelProfiles }) => ({ modelProfiles: [...modelProfiles, profile] }));
     notices.removed(`The profile “${profile.name}” is removed.`, restore);
   };
   const describe = (profile: ModelProfile): string => {
@@ -57,11 +59,11 @@ export function ProfileSettings({ profiles }: { profiles: readonly ModelProfile[
           profile={profile}
           taken={profiles.map(({ id }) => id)}
           onSave={(saved) =>
-            settings.save({
+            settings.save(({ modelProfiles }) => ({
               modelProfiles: profile
-                ? profiles.map((each) => (each.id === saved.id ? saved : each))
-                : [...profiles, saved],
-            })
+                ? modelProfiles.map((each) => (each.id === saved.id ? saved : each))
+                : [...modelProfiles, saved],
+            }))
           }
           onClose={close}
         />

@@ -12,12 +12,12 @@ import { playCue, type Cue } from './dictation.ts';
 import { ModelPick, VoicePick } from './model-pick.tsx';
 import { RecordingKey } from './recording-key-setting.tsx';
 import { speechModelsOf } from './speech-models.ts';
-import { useSoundSettings } from './use-sound-settings.ts';
+import { useSoundSettings, type ChangeSound } from './use-sound-settings.ts';
 import { valueOf } from './value-of.ts';
 
 interface Props {
   sound: SpeechSettings;
-  change: (patch: Partial<SpeechSettings>) => Promise<boolean>;
+  change: ChangeSound;
 }
 
 export function DictationTab() {
@@ -143,7 +143,7 @@ function Cleanup({ sound, change }: Props) {
           <Tick
             key={id}
             checked={refinementFlags[id]}
-            onChange={(on) => void change({ refinementFlags: { ...refinementFlags, [id]: on } })}
+            onChange={(on) => void change((now) => ({ refinementFlags: { ...now.refinementFlags, [id]: on } }))}
             note={note}
           >
             {name}
@@ -183,7 +183,11 @@ function Signals({ sound: { cues }, change }: Props) {
     <>
       <h2>Signals</h2>
       {CUES.map(({ id, name }) => (
-        <Tick key={id} checked={cues[id]} onChange={(on) => void change({ cues: { ...cues, [id]: on } })}>
+        <Tick
+          key={id}
+          checked={cues[id]}
+          onChange={(on) => void change((now) => ({ cues: { ...now.cues, [id]: on } }))}
+        >
           {name}
         </Tick>
       ))}
@@ -197,7 +201,7 @@ function Signals({ sound: { cues }, change }: Props) {
             .map((value) => ({ value, label: percent(value) }))}
           onChange={(volume) => {
             playCue('transcriptReady', volume);
-            void change({ cues: { ...cues, volume } });
+            void change((now) => ({ cues: { ...now.cues, volume } }));
           }}
         />
       </Setting>

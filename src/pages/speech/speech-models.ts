@@ -97,9 +97,7 @@ export class SpeechModels {
   }
 
   async choose(capability: SpeechCapability, id: string): Promise<void> {
-    const { settings } = this.#workspace;
-    const sound = settings.config.get()?.sound;
-    if (sound) await settings.change({ sound: { ...sound, [`${capability}ModelId`]: id } });
+    await this.#workspace.settings.change(({ sound }) => ({ sound: { ...sound, [`${capability}ModelId`]: id } }));
     this.choices.update((count) => count + 1);
   }
 
