@@ -24,6 +24,7 @@ export interface SettingsFollowers {
 }
 
 interface SettingsStorage {
+  getConfig(): Promise<AppConfig>;
   /** Reads, changes and stores as one step, so that two changes at once both count. */
   updateConfig(change: (config: AppConfig) => AppConfig): Promise<AppConfig>;
 }
@@ -39,9 +40,9 @@ export async function changeSettings(
   try {
     await applySettings(followers, config, patch);
   } finally {
-    tellWindows(followers, config);
+    await tellWindows(followers, storage);
   }
-  return config;
+  return storage.getConfig();
 }
 
 /** Follows the settings that another instance changes, and lets the others hear of those that are changed here. */
@@ -61,8 +62,7 @@ export function shareSettings(
       try {
         await applySettings(followers, config, patch);
       } finally {
-        // The user may have changed one here meanwhile.
-        tellWindows(followers, await storage.getConfig());
+        await tellWindows(followers, storage);
       }
     },
   });
@@ -76,7 +76,9 @@ export function shareSettings(
   };
 }
 
-function tellWindows({ windows }: SettingsFollowers, config: AppConfig): void {
+/** As they are by now: to bring one into force may take a while, in which the user changes another. */
+async function tellWindows({ windows }: SettingsFollowers, storage: Pick<SettingsStorage, 'getConfig'>): Promise<void> {
+  const config = await storage.getConfig();
   for (const window of windows.all()) sendToRenderer(window.contents, 'config:changed', config);
 }
 

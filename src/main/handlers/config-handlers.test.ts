@@ -13,7 +13,8 @@ function fixture(stored: Partial<AppConfig> = {}) {
     bundledPiSensitiveFileProtectionEnabled: true,
     ...stored,
   };
-  const done: unknown[] = [];
+  const done: unknown[][] = [];
+  const features = { run: vi.fn<() => Promise<void>>(async () => undefined) };
   const handlers = new Map<string, (event: IpcEvent, ...args: unknown[]) => unknown>();
   const ipc: Pick<TrustedIpcMain, 'handle'> = {
     handle: (channel, handler) => void handlers.set(channel, (...args) => Reflect.apply(handler, undefined, args)),
@@ -45,7 +46,7 @@ function fixture(stored: Partial<AppConfig> = {}) {
       windows: { all: () => [window], focused: () => null },
       retryScheduler,
       chatEngine: { refreshSensitiveFilePermissions() {} },
-      features: { run: async () => {} },
+      features,
       powerWakeService: {
         setEnabled: (enabled) => void done.push(['awake', enabled]),
         setBackgroundPolicy: (...policy) => void done.push(['wake policy', ...policy]),
@@ -63,7 +64,7 @@ function fixture(stored: Partial<AppConfig> = {}) {
   });
   const invoke = (channel: string, ...args: unknown[]) =>
     Promise.resolve(handlers.get(channel)?.({} as IpcEvent, ...args));
-  return { invoke, done, retryScheduler, config: () => config };
+  return { invoke, done, features, retryScheduler, config: () => config };
 }
 
 it('stores a change, brings it into force in order and tells every window', async () => {
@@ -92,6 +93,20 @@ it('stores nothing of a bad change, and tells windows of a stored one even when 
   });
   await expect(invoke('config:update', { zoomLevel: 2 })).rejects.toThrow('scheduler stopped');
   expect(done.at(-1)).toEqual(['config:changed', 2]);
+});
+
+it('leaves windows with the newest settings, also where an older change takes longer to come into force', async () => {
+  const { invoke, done, config, features } = fixture();
+  const { promise: isInForce, resolve } = Promise.withResolvers<void>();
+  features.run.mockReturnValueOnce(isInForce);
+  const first = invoke('config:update', { theme: 'dark' });
+  await invoke('config:update', { zoomLevel: 2 });
+  resolve();
+  expect(await first).toEqual(config());
+  expect(done.filter(([name]) => name === 'config:changed')).toEqual([
+    ['config:changed', 2],
+    ['config:changed', 2],
+  ]);
 });
 
 it("keeps a role's default in step with a thread only while the user wants that", async () => {
