@@ -1,3 +1,4 @@
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { pickRandomColor } from '../../lib/workspace/project-colors.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { StickyNoteAppearance, StickyNoteSummary } from '../../lib/types/note.ts';
@@ -13,6 +14,7 @@ class StickyNotes {
   readonly list = new Store<readonly StickyNoteSummary[]>([]);
   readonly openId = new Store<string | null>(null);
   readonly #deleted = new Set<string>();
+  readonly #changes = new KeyedQueue();
   readonly #api: PageApi;
   readonly #notices: Notices;
 
@@ -48,15 +50,17 @@ class StickyNotes {
   }
 
   /** Answers whether it is kept. */
-  change(
-    { id, title, color, iconType, customSvg, imagePath }: StickyNoteSummary,
-    change: Partial<StickyNoteAppearance>,
-  ): Promise<boolean> {
-    const look = { title, color, iconType, customSvg, imagePath, ...change };
-    return this.#notices.succeeds(async () => {
+  change(note: StickyNoteSummary, change: Partial<StickyNoteAppearance>): Promise<boolean> {
+    const { id } = note;
+    // Whoever leaves the title for a colour changes both, and each stores all of them.
+    const save = async () => {
+      const now = this.list.get().find((each) => each.id === id) ?? note;
+      const { title, color, iconType, customSvg, imagePath } = now;
+      const look = { title, color, iconType, customSvg, imagePath, ...change };
       await this.#api.invoke('note:updateSticky', id, look);
-      this.list.update((list) => list.map((note) => (note.id === id ? { ...note, ...look } : note)));
-    });
+      this.list.update((list) => list.map((each) => (each.id === id ? { ...each, ...look } : each)));
+    };
+    return this.#notices.succeeds(() => this.#changes.run(id, save));
   }
 
   /** Another window may have deleted it. Whoever writes in it keeps it, unless they have thrown it away themselves. */
