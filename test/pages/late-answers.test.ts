@@ -171,3 +171,21 @@ test('a project that is made after its dialog was left takes nobody out of what 
   await page.keyboard.type(' up');
   expect(await message(page).inputValue()).toBe('Half up');
 });
+
+test('a branch that is long in the making can’t be asked for twice', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  await page.getByRole('tab', { name: 'Git' }).click();
+  await choose(page, 'New branch…');
+  const dialog = page.getByRole('dialog', { name: 'New branch' });
+  await dialog.getByRole('textbox', { name: 'Name' }).fill('idea');
+  await page.evaluate(() => standIn.held.set('git:createBranch', Promise.withResolvers()));
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Leave it' }).click();
+  await soon(() => callsOf(page, 'git:createBranch')).toHaveLength(1);
+  const create = dialog.getByRole('button', { name: 'Create and switch' });
+  expect(await create.isDisabled()).toBe(true);
+  // One that could not be made can be.
+  await page.evaluate(() => standIn.held.get('git:createBranch')?.resolve());
+  await soon(() => create.isDisabled()).toBe(false);
+});

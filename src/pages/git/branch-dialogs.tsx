@@ -35,14 +35,15 @@ const DIRECTIONS = [
 
 export function NewBranchDialog({ checkout, snapshot: { status }, onClose }: DialogProps) {
   const [name, setName] = useState('');
+  const [isMaking, setMaking] = useState(false);
   const create = async () => {
     const { api, projectId, scope } = checkout;
-    if (
-      await checkout.act('Making the branch', async () =>
-        valueOf(await api.invoke('git:createBranch', projectId, name, scope)),
-      )
-    )
-      onClose();
+    setMaking(true);
+    const isMade = await checkout.act('Making the branch', async () =>
+      valueOf(await api.invoke('git:createBranch', projectId, name, scope)),
+    );
+    setMaking(false);
+    if (isMade) onClose();
   };
   const submit = async () => {
     await leavingBranch(checkout, create);
@@ -52,7 +53,7 @@ export function NewBranchDialog({ checkout, snapshot: { status }, onClose }: Dia
     <FormDialog
       title="New branch"
       confirm="Create and switch"
-      ready={name.trim() !== ''}
+      ready={name.trim() !== '' && !isMaking}
       onSubmit={submit}
       onClose={onClose}
     >
