@@ -191,7 +191,7 @@ test('Orvo is asked to speak first once the app knows with which model', async (
 
 test('what Orvo lacks is set up in its own conversation, and its instructions are changed by hand', async () => {
   const page = await host.open({ scenario: 'assisted' });
-  const connections = [{ utilityId: '', label: 'Calendar', setup: 'Install the calendar.' }];
+  const connections = ['Mail', 'Calendar'].map((label) => ({ utilityId: '', label, setup: `Install ${label}.` }));
   await page.evaluate((needed) => standIn.invoke('assistant:update', 'orvo', { connections: needed }), connections);
   await section(page).getByRole('button', { name: 'Orvo' }).click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'How Orvo works' }).click();
@@ -199,8 +199,10 @@ test('what Orvo lacks is set up in its own conversation, and its instructions ar
   await page.getByRole('button', { name: 'Edit', exact: true }).waitFor();
   expect(await page.getByRole('button', { name: 'Change it by talking' }).count()).toBe(0);
   await page.getByRole('tab', { name: 'Connections' }).click();
+  // The next one takes its place at once.
+  await page.getByRole('button', { name: 'Remove Mail' }).dblclick({ delay: 60 });
   await page.getByRole('button', { name: 'Set it up' }).click();
-  await soon(() => message(page).inputValue()).toBe('Install the calendar.');
+  await soon(() => message(page).inputValue()).toBe('Install Calendar.');
 });
 
 test('a conversation with Orvo tells who speaks, leads to the work, and takes replies to whoever did it', async () => {

@@ -6,6 +6,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { DetailHeading, Frame } from '../ui/patterns/frame.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { Menu } from '../ui/menu.tsx';
+import { dropSecondClick } from '../ui/second-click.ts';
 import { FailedAnswer, StateLine } from '../ui/state-line.tsx';
 import { utilitiesOf } from '../utilities/utilities.ts';
 import { assistantsOf } from './assistants.ts';
@@ -114,7 +115,8 @@ function Connection({
               : utilityId}
         </p>
       </div>
-      <span className="do">
+      {/* The next one takes its place once it is removed. */}
+      <span className="do" onClickCapture={dropSecondClick}>
         <button type="button" className="quiet" aria-label={`Remove ${label}`} onClick={onRemove}>
           Remove
         </button>

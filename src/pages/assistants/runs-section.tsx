@@ -18,6 +18,7 @@ import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
 import { firstLine, missedWords } from '../unattended/run-words.ts';
 import { unattendedOf } from '../unattended/unattended.ts';
+import { dropSecondClick } from '../ui/second-click.ts';
 
 const FEW = 10;
 /** So many are read at once. */
@@ -157,7 +158,7 @@ function Run({
 function Missed({ missed, namesTask, now }: { missed: MissedRun; namesTask: boolean; now: number }) {
   const unattended = unattendedOf(useWorkspace());
   return (
-    <div className="record" title={missed.title}>
+    <div className="record" title={missed.title} onClickCapture={dropSecondClick}>
       <Mark name="review" label="Missed" />
       <span className="when">{dayAndTime(missed.dueAt, now)}</span>
       <span className="cut">{[namesTask && missed.title, missedWords(missed)].filter(Boolean).join(': ')}</span>

@@ -2,6 +2,7 @@ import { Plus } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { StateLine } from '../ui/state-line.tsx';
 import { SectionHead, Setting } from './setting.tsx';
+import { dropSecondClick } from '../ui/second-click.ts';
 
 interface Props<Entry> {
   title: string;
@@ -47,7 +48,7 @@ export function Entries<Entry extends { id: string }>({
         const name = nameOf(entry);
         return (
           <Setting key={entry.id} name={name} note={noteOf(entry)}>
-            <span className="do">
+            <span className="do" onClickCapture={dropSecondClick}>
               {controls?.(entry)}
               <button type="button" className="quiet" aria-label={`Remove ${name}`} onClick={() => onRemove(entry)}>
                 Remove

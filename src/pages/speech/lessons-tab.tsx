@@ -8,6 +8,7 @@ import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { speechModelsOf } from './speech-models.ts';
 import { valueOf } from './value-of.ts';
+import { dropSecondClick } from '../ui/second-click.ts';
 
 /** What corrections have taught. */
 export function LessonsTab() {
@@ -35,7 +36,7 @@ export function LessonsTab() {
       <h2>Learned from your corrections</h2>
       {answer.value.map((lesson) => (
         <Setting key={lesson.id} name={lesson.instruction} note={aboutLesson(lesson, workspace)}>
-          <span className="do">
+          <span className="do" onClickCapture={dropSecondClick}>
             <button
               type="button"
               className="quiet"

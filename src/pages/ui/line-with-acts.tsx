@@ -1,6 +1,7 @@
 import type { LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { IconButton } from './icon-button.tsx';
+import { dropSecondClick } from './second-click.ts';
 
 export interface LineAct {
   label: string;
@@ -21,7 +22,8 @@ export function LineWithActs({
   return (
     <div className="news">
       {children}
-      <span className="acts">
+      {/* The next line takes its place once it is dismissed. */}
+      <span className="acts" onClickCapture={dropSecondClick}>
         {acts.map(({ label, icon: Icon, run }) => (
           <IconButton key={label} label={`${label}: ${name}`} icon={Icon} title={label} onClick={run} />
         ))}

@@ -6,6 +6,7 @@ import { Mark } from '../ui/mark.tsx';
 import { dayAndTime } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
 import { unattendedOf } from './unattended.ts';
+import { dropSecondClick } from '../ui/second-click.ts';
 
 /** When the thread goes on by itself, and why. */
 export function FollowUpOffers({ thread }: { thread: Thread }) {
@@ -14,7 +15,7 @@ export function FollowUpOffers({ thread }: { thread: Thread }) {
   const followUps = useStore(unattended.followUps).filter(({ threadId }) => threadId === thread.id);
   const now = useNow(followUps.length > 0 ? 60_000 : null);
   return followUps.map((followUp) => (
-    <div key={followUp.id} className="offer" role="group" aria-label="Follow-up">
+    <div key={followUp.id} className="offer" role="group" aria-label="Follow-up" onClickCapture={dropSecondClick}>
       <Mark name={followUp.paused ? 'stop' : 'pause'} label={followUp.paused ? 'Held back' : 'Goes on by itself'} />
       <span className="verb">{followUp.paused ? 'Held' : 'Goes on'}</span>
       <span className="cut" title={followUp.note}>
