@@ -25,7 +25,7 @@ export function LessonsTab() {
   const act = (work: () => Promise<unknown>) =>
     void notices.attempt(async () => {
       await work();
-      setVersion(version + 1);
+      setVersion((now) => now + 1);
     });
   const remove = async ({ id }: SpeechLesson) => {
     const token = await valueOf(api.invoke('speech:requestConfirmation', 'lesson', id));
