@@ -112,6 +112,16 @@ describe('agents', () => {
     await change();
     expect(await given.inputValue()).toBe('"my tools/agent.mjs" --acp');
     await page.getByRole('button', { name: 'Cancel' }).click();
+    // A sign-in that was left ends while the agent's form is open.
+    await page.evaluate(() => standIn.held.set('acpAgents:authenticate', Promise.withResolvers()));
+    await more.click();
+    await page.getByRole('menuitem', { name: 'Sign in' }).click();
+    await page.getByRole('button', { name: 'Sign in: In the browser' }).click();
+    await page.keyboard.press('Escape');
+    await change();
+    await page.evaluate(() => standIn.held.get('acpAgents:authenticate')?.resolve());
+    await page.waitForTimeout(100);
+    await page.getByRole('button', { name: 'Cancel' }).click();
     await more.click();
     await page.getByRole('menuitem', { name: 'Remove' }).click();
     await page.getByRole('button', { name: 'Remove' }).click();

@@ -10,6 +10,7 @@ import { Pick } from '../ui/pick.tsx';
 import { FailedAnswer, WorkingLine } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
+import { useIsShown } from '../ui/use-is-shown.ts';
 import { useUnsavedForm } from '../ui/use-unsaved.ts';
 
 /** Adds an agent, or changes one. */
@@ -102,13 +103,15 @@ function holdsKey(args: string): boolean {
 export function AgentSignIn({ agent, onClose }: { agent: AcpAgentStatus; onClose: () => void }) {
   const { harnesses } = useWorkspace();
   const [trying, setTrying] = useState<string | null>(null);
+  const isShown = useIsShown();
   const answer = useAnswer(agent.id, () => harnesses.added.authStatus(agent.id));
   const { methods = [], state, detail } = answer?.value ?? {};
   const signIn = async (method: AcpAuthMethod) => {
     setTrying(method.id);
     const done = await harnesses.added.signIn(agent.id, method.id);
     setTrying(null);
-    if (done) onClose();
+    // It may take minutes, and the agent's own form be open by then.
+    if (done && isShown.current) onClose();
   };
   return (
     <Dialog.Root
