@@ -201,8 +201,9 @@ function isExecutable(path: string): boolean {
 function run(program: string, args: readonly string[], env: NodeJS.ProcessEnv, signal?: AbortSignal): Promise<Answer> {
   return new Promise((resolve, reject) => {
     execFile(program, args, { env, signal }, (error, stdout, stderr) => {
-      // Whoever cancels a dialog ends it with 1. One that lacks a library never appears, and ends with 127.
-      if (error && !(typeof error.code === 'number' && error.code <= 1) && !signal?.aborted) {
+      // How a cancelled dialog ends can be set to almost any number. These two mean that the program can't run.
+      const hasRun = typeof error?.code === 'number' && error.code !== 126 && error.code !== 127;
+      if (error && !hasRun && !signal?.aborted) {
         reject(new DialogUnavailableError(`A dialog cannot be shown: ${stderr.trim() || error.message}`));
         return;
       }
