@@ -167,7 +167,9 @@ test('branches are listed with their remotes and worktrees, and a worktree with 
   const { repo, at } = place;
   repo.commit('Start', { a: '1' });
   repo.publish(at('remote.git'));
-  await git.addRemote(repo.path, 'origin/mirror', at('remote.git'));
+  // Newer versions of git keep such a remote, but add none.
+  repo.git('config', 'remote.origin/mirror.url', at('remote.git'));
+  repo.git('config', 'remote.origin/mirror.fetch', '+refs/heads/*:refs/remotes/origin/mirror/*');
   await git.fetch(repo.path);
   repo.git('remote', 'set-head', 'origin', 'main');
   expect(await git.getDefaultBranch(repo.path)).toBe('main');

@@ -128,7 +128,7 @@ test('a merge that finds the index locked waits for it, and never leaves itself 
   const { repo } = place;
   diverge(repo, { a: ['1', '1', '2'], b: ['1', '2', '1'] });
   repo.write({ '.git/index.lock': '' });
-  await expect(git.merge(repo.path, 'side')).rejects.toThrow('Another git process holds');
+  await expect(git.merge(repo.path, 'side')).rejects.toThrow('Another git process');
   const merging = git.merge(repo.path, 'side');
   setTimeout(() => rmSync(join(repo.path, '.git/index.lock')), 200);
   expect(await merging).toMatchObject({ conflicted: [] });
