@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import type { Readable } from 'node:stream';
+import { AwakeTimer } from './awake-timer.ts';
 import { stopProcessGroup } from './process-group-stop.ts';
 
 /** Time a program gets to clean up (git removes its lock files) before it is killed. */
@@ -63,7 +64,7 @@ function start(
   const settle = (code: number | null, signal: NodeJS.Signals | null, error?: Error): void => {
     if (settled) return;
     settled = true;
-    clearTimeout(timeout);
+    timeout.stop();
     options.signal?.removeEventListener('abort', cancel);
     resolve({
       end,
@@ -83,7 +84,7 @@ function start(
     killTimer = setTimeout(() => stopProcessGroup(pid, 'SIGKILL'), TERMINATE_GRACE_MS);
   };
   const cancel = (): void => stop('cancelled');
-  const timeout = setTimeout(() => stop('timeout'), options.timeoutMs);
+  const timeout = new AwakeTimer(() => stop('timeout'), options.timeoutMs);
   const stdout = new BoundedOutput(options.maxBytes, () => stop('limit'));
   const stderr = new BoundedOutput(options.maxBytes, () => stop('limit'));
 
@@ -116,7 +117,7 @@ function start(
   stderr.read(child.stderr);
   for (const output of [child.stdout, child.stderr]) {
     if (options.onOutput) output.on('data', options.onOutput);
-    if (options.renewsTime) output.on('data', () => void timeout.refresh());
+    if (options.renewsTime) output.on('data', () => timeout.refresh());
   }
   // A program may end without reading its input.
   child.stdin.on('error', () => undefined);

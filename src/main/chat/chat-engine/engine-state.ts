@@ -13,6 +13,7 @@ import type { ThreadModelSelection, ThreadSettings } from '../../../lib/types/th
 import type { TransferPreflight } from '../../../lib/types/thread-transfer.ts';
 import { createWorkQueue } from '../../../lib/async/work-queue.ts';
 import type { WorkQueue } from '../../../lib/async/work-queue.ts';
+import type { AwakeTimer } from '../../base/awake-timer.ts';
 import { Logger } from '../../base/logger.ts';
 import { CardIds } from './cards/card-ids.ts';
 import type { PermissionPast } from './cards/permission-history.ts';
@@ -56,7 +57,7 @@ export interface CompletionWaiter {
   structuredOutput?: unknown;
   resolve(structuredOutput: unknown): void;
   reject(error: Error): void;
-  timer?: ReturnType<typeof setTimeout>;
+  timer?: AwakeTimer;
   /** Starts the time-out anew. */
   refresh(): void;
   /** The harness tries again by itself, and has as long for that as it may be silent. */

@@ -128,6 +128,9 @@ test('what works in the background can report and ask, however long an answer ta
   vi.advanceTimersByTime(8 * 3_600_000);
   expect(owner.closeInput).not.toHaveBeenCalled();
   owner.hasOpenCards.mockReturnValue(false);
+  // The computer slept for hours: what fell due meanwhile rings before the agent can say anything.
+  vi.advanceTimersToNextTimer();
+  expect(owner.closeInput).not.toHaveBeenCalled();
   vi.advanceTimersByTime(3_600_000);
   expect(owner.closeInput).toHaveBeenCalledOnce();
 });

@@ -1,5 +1,6 @@
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
+import { AwakeTimer } from '../../base/awake-timer.ts';
 import { ClaudeBackground, LONGEST_SILENCE_MS } from './claude-background.ts';
 import type { ClaudeTurn } from './claude-stream.ts';
 
@@ -24,7 +25,7 @@ export class ClaudeTurnInput {
   #reportsMessages = false;
   readonly #background = new ClaudeBackground();
   /** Closes the input once nothing was heard for long. */
-  #closeTimer: NodeJS.Timeout | undefined;
+  #closeTimer: AwakeTimer | undefined;
   /** Ends a process that has answered and only waits for such commands. */
   #leaveTimer: NodeJS.Timeout | undefined;
 
@@ -55,7 +56,7 @@ export class ClaudeTurnInput {
   }
 
   stopTimers(): void {
-    clearTimeout(this.#closeTimer);
+    this.#closeTimer?.stop();
     clearTimeout(this.#leaveTimer);
   }
 
@@ -77,11 +78,11 @@ export class ClaudeTurnInput {
 
   /** Sub-agents report to their process, so it lives on until they fall silent. What one has asked, it waits for itself. */
   #hold(): void {
-    clearTimeout(this.#closeTimer);
-    this.#closeTimer = setTimeout(
+    this.#closeTimer?.stop();
+    this.#closeTimer = new AwakeTimer(
       () => (this.#owner.hasOpenCards() ? this.#hold() : this.#owner.closeInput()),
       LONGEST_SILENCE_MS,
-    ).unref();
+    );
   }
 
   /**

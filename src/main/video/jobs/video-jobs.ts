@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { errorText } from '../../../lib/error-text.ts';
 import type { VideoJobRecord } from '../../../lib/types/video.ts';
 import type { Work } from '../../../lib/types/work.ts';
+import { AwakeTimer } from '../../base/awake-timer.ts';
 import { appServiceRegistry, type AppServiceRegistry } from '../../system/app-service-registry.ts';
 import type { VideoJobContext } from '../media/inspect-video.ts';
 
@@ -116,7 +117,7 @@ export class VideoJobs {
       threadId,
       stop: async () => controller.abort(new Error('Video job cancelled')),
     });
-    const deadline = setTimeout(() => controller.abort(new VideoJobDeadline()), DEADLINE_MS);
+    const deadline = new AwakeTimer(() => controller.abort(new VideoJobDeadline()), DEADLINE_MS);
     try {
       signal.throwIfAborted();
       const result = await run({
@@ -137,7 +138,7 @@ export class VideoJobs {
       record.stage = isCancelled ? 'Cancelled' : 'Failed';
       record.error = errorText(signal.aborted ? signal.reason : error);
     } finally {
-      clearTimeout(deadline);
+      deadline.stop();
       this.#services.unregister(serviceId);
     }
   }

@@ -1,3 +1,4 @@
+import { AwakeTimer } from '../../../base/awake-timer.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { CompletionWaiter } from '../engine-state.ts';
 
@@ -22,13 +23,13 @@ export function waitForSessionCompletion(
   if (stale) {
     host.log.info(`${label}: a new turn started before the previous one settled; failing the stale wait.`);
     completionWaiters.delete(sessionId);
-    clearTimeout(stale.timer);
+    stale.timer?.stop();
     stale.reject(new Error(`${label} was replaced by a newer turn before it finished`));
   }
   return new Promise((resolve, reject) => {
     const expireIn = (ms: number, failure: () => Error): void => {
-      clearTimeout(waiter.timer);
-      waiter.timer = setTimeout(() => {
+      waiter.timer?.stop();
+      waiter.timer = new AwakeTimer(() => {
         if (completionWaiters.get(sessionId) === waiter) completionWaiters.delete(sessionId);
         reject(failure());
       }, ms);
@@ -38,7 +39,7 @@ export function waitForSessionCompletion(
       resolve,
       reject,
       refresh() {
-        if (timeoutMs === null) clearTimeout(waiter.timer);
+        if (timeoutMs === null) waiter.timer?.stop();
         else expireIn(timeoutMs, () => errorFactory?.() ?? new Error(`${label} timed out after ${timeoutMs / 1000}s`));
       },
       bearWith({ message, retryAt = 0 }) {

@@ -21,7 +21,7 @@ export class SummaryFailedError extends Error {
 /** Takes the waiter out before it is settled, so that it is settled once. */
 export function clearCompletionWaiter({ state }: ChatEngine, sessionId: string): CompletionWaiter | undefined {
   const waiter = state.completionWaiters.get(sessionId);
-  clearTimeout(waiter?.timer);
+  waiter?.timer?.stop();
   state.completionWaiters.delete(sessionId);
   return waiter;
 }
