@@ -71,6 +71,7 @@ export interface SessionModel {
 }
 
 export interface MemoryInput {
+  messageId: string;
   userMessage: string;
   settings: ThreadSettings;
   references: readonly MessageReference[];
@@ -103,8 +104,6 @@ const turnNotes = () =>
     userAbortedSessions: new Map<string, symbol>(),
     /** Their agent has said or done something, which is paid for. */
     workedSessions: new Set<string>(),
-    /** What the user said, in case something of it is worth remembering. */
-    pendingMemoryDecisions: new Map<string, MemoryInput>(),
   }) satisfies Record<string, Notes>;
 
 /** What holds while the user's last words are being fulfilled, in however many turns. */
@@ -112,6 +111,8 @@ const requestNotes = () =>
   ({
     /** What the user said to the project's own programs, which a further turn need not ask again. */
     programReplies: new Map<string, { fingerprint: string; reply: PermissionReply; forbidden: string[] }>(),
+    /** What the user said, in case something of it is worth remembering once it is answered. */
+    pendingMemoryDecisions: new Map<string, MemoryInput>(),
   }) satisfies Record<string, Notes>;
 
 /** What the engine has done of its own since the last failure to fulfil them. */

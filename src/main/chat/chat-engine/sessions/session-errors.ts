@@ -49,7 +49,6 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
   const gatewayId = units.utilities?.turnGatewayId(sessionId);
   units['search-nudges']?.forget(sessionId);
   units.turns.releaseTurnStart(sessionId);
-  state.pendingMemoryDecisions.delete(sessionId);
   // The next try, if one is scheduled, starts afresh, with what the user has allowed.
   forget(state, sessionId, 'corrections');
   if (!retryScheduled) forget(state, sessionId, 'request');

@@ -531,6 +531,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     // What a button sends, or the app to go on with, is nothing that the user said for good.
     if (origin === 'user' && !request.presentation && units.memory) {
       state.pendingMemoryDecisions.set(sessionId, {
+        messageId: message.id,
         userMessage: textOfParts(message.parts),
         settings,
         references: request.promptReferences ?? [],
@@ -575,7 +576,6 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const { units, sessionRegistry, state } = this.host;
     const { sessionId, turnId, driverId } = turn;
     const text = errorText(error);
-    state.pendingMemoryDecisions.delete(sessionId);
     await units.utilities?.cleanupTurnUtilities(sessionId);
     const record = sessionRegistry.get(sessionId);
     if (record?.activeTurnId === turnId) await units.transcripts.finishCheckpoint(sessionId, record, 'failed', text);
@@ -585,16 +585,17 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     state.sessionModelIds.delete(sessionId);
     this.host.state.sessionWatchdogs.delete(sessionId);
     // A harness that was stopped while it started refuses the turn; the thread shows the stop.
-    if (isStopped(this.host, sessionId)) return;
-    await this.#settleThread(request, sessionId, driverId, error);
+    if (isStopped(this.host, sessionId)) state.pendingMemoryDecisions.delete(sessionId);
+    else await this.#settleThread(request, sessionId, driverId, error);
   }
 
   /** Whether it will go on by itself decides how the thread rests: messages for its next turn leave one that failed. */
   async #settleThread(request: DispatchRequest, sessionId: string, harnessId: string, error: unknown): Promise<void> {
     const { projectId, threadId, userMessageId } = request;
-    const { units, threadManager } = this.host;
+    const { units, threadManager, state } = this.host;
     const issue = units['providers-accounts'].fallbackProviderIssue(harnessId, error, errorDetail(error));
     const goesOn = await surfaceThreadFailure(this.host, projectId, threadId, sessionId, issue);
+    if (!goesOn) state.pendingMemoryDecisions.delete(sessionId);
     this.#settled.set(request, goesOn);
     const thread = goesOn ? undefined : await threadManager.getThread(projectId, threadId);
     if (!thread || !isThreadBusyStatus(thread.status)) return;

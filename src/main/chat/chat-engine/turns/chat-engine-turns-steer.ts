@@ -592,11 +592,12 @@ export class ChatEngineTurnsSteer extends EngineUnit {
   }
 
   /** What the user adds on the way may be worth remembering too. */
-  #addToMemoryInput(sessionId: string, settings: ThreadSettings, { parts, references = [] }: AgentMessage): void {
+  #addToMemoryInput(sessionId: string, settings: ThreadSettings, { id, parts, references = [] }: AgentMessage): void {
     const { units, state } = this.host;
     if (!units.memory) return;
     const earlier = state.pendingMemoryDecisions.get(sessionId);
     state.pendingMemoryDecisions.set(sessionId, {
+      messageId: earlier?.messageId ?? id,
       userMessage: [earlier?.userMessage, textOfParts(parts)].filter(Boolean).join('\n\n'),
       settings,
       references: [...(earlier?.references ?? []), ...references],

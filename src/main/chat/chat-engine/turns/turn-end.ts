@@ -96,7 +96,6 @@ export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<
   const isSuperseded = !record.activeTurnId && units['turns-send-prompt'].isStarting(record.threadId);
   const gatewayId = isSuperseded ? undefined : units.utilities?.turnGatewayId(sessionId);
   const memory = state.pendingMemoryDecisions.get(sessionId);
-  state.pendingMemoryDecisions.delete(sessionId);
   await units.turns.failureSettled(sessionId);
   const turn: EndingTurn = {
     host,
@@ -126,13 +125,19 @@ export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<
   }
   if (!ended) return;
   const { followUp, answer, messages, failure = followUp?.owed } = ended;
+  // A further turn may yet answer it.
+  const isOver = answer !== undefined || wasStopped(turn);
+  if (isOver && state.pendingMemoryDecisions.get(sessionId) === memory) state.pendingMemoryDecisions.delete(sessionId);
   const isSettled =
     messages !== undefined && !failure && !wasStopped(turn) && (await endDocumentTurn(host, record, messages));
   if (!isSettled && (!followUp || !(await continueTurn(turn, followUp)))) {
     const thread = await setFinalStatus(turn, failure);
     if (thread) await driveWorkflow(host, thread);
   }
-  if (memory && answer) proposeMemory(turn, memory, answer);
+  if (memory && answer)
+    void proposeMemory(turn, memory, answer).catch((error: unknown) =>
+      host.log.error('Memory signal processing failed:', error),
+    );
 }
 
 /** Answers nothing when the thread's status is not the turn's to change. */
@@ -375,27 +380,26 @@ async function setFinalStatus(turn: EndingTurn, failure?: string): Promise<Threa
   return undefined;
 }
 
-function proposeMemory(
-  { host, record, userMessageId = '' }: EndingTurn,
-  { userMessage, settings, references }: MemoryInput,
+async function proposeMemory(
+  { host, record }: EndingTurn,
+  { messageId, userMessage, settings, references }: MemoryInput,
   answer: string,
-): void {
+): Promise<void> {
   const { sessionId, projectId, threadId, projectPath } = record;
   const driver = host.units.turns.sessionDriver(sessionId);
-  if (!driver) return;
-  void host.units.memory
-    ?.proposeMemoryFromCompletedTurn(
-      userMessage,
-      answer,
-      projectId,
-      threadId,
-      userMessageId,
-      driver,
-      projectPath,
-      settings,
-      references,
-    )
-    .catch((error: unknown) => host.log.error('Memory signal processing failed:', error));
+  // The user may have deleted it while it waited for its answer.
+  if (!driver || !(await host.threadManager.transcripts.loadMessageRecord(threadId, messageId))) return;
+  await host.units.memory?.proposeMemoryFromCompletedTurn(
+    userMessage,
+    answer,
+    projectId,
+    threadId,
+    messageId,
+    driver,
+    projectPath,
+    settings,
+    references,
+  );
 }
 
 async function hasAnswer(host: ChatEngine, projectId: string, threadId: string): Promise<boolean> {

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { AssignmentTask } from '../../../../lib/types/planning/assignment.ts';
 import type { MessageDetails } from '../../../../lib/types/prompt-reference.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
-import { answer, ScriptedDriver } from '../scripted-driver.ts';
+import { answer, ScriptedDriver, type TurnScript } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import type { TestEngine } from '../test-engine.ts';
 import { awaitSessionIdleFinalization } from '../turns/idle-signals.ts';
@@ -155,11 +155,14 @@ test('what the user said and was told may be worth remembering, once', async () 
   const memory = { proposeMemoryFromCompletedTurn, responseInstruction: async () => '' };
   Object.assign(running.engine.units, { memory });
   await running.createThread('thread');
-  driver.play(answer('Noted.'), answer('Welcome.'), (each) => {
-    each.accept();
-    each.fail('Invalid tool schema');
-    each.idle();
-  });
+  const fail =
+    (error: string): TurnScript =>
+    (each) => {
+      each.accept();
+      each.fail(error);
+      each.idle();
+    };
+  driver.play(fail('The model is at capacity'), answer('Noted.'), answer('Welcome.'), fail('Invalid tool schema'));
   await turn(running, 'I like tabs');
   // The app's own words are not the user's, though they are sent for them.
   await turn(running, 'Never tell who wrote this', { presentation: { action: 'Say hello' } });
