@@ -1,6 +1,7 @@
 import { mkdir, mkdtemp, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
@@ -120,6 +121,21 @@ test('an answer shows what was drawn for it in the file of an earlier picture', 
   expect(await shown(false), 'named once more').toEqual([1, 0]);
   expect(await shown(true), 'drawn anew').toEqual([1, 0, 1]);
   expect(await shown(false)).toEqual([1, 0, 1, 0]);
+});
+
+test('the picture of a deleted answer joins no other', async () => {
+  await using running = await start();
+  const { service, synchronize, write } = running;
+  await write('project/notes.md');
+  const kept = [message('user', 'Hello'), message('assistant', 'Hello')];
+  const drawn = [message('user', 'Draw'), message('assistant', 'Here it is.', tool(`shown: ${PIXEL}`))];
+  expect(files((await synchronize([...kept, ...drawn])).messages)).toHaveLength(1);
+  await pause(20);
+  await service.settlePictures({ projectId: 'p', id: 't' });
+  expect(files((await synchronize(kept)).messages)).toEqual([]);
+  await pause(20);
+  const late = await write('project/.tdl/work/blue-logo/late.png');
+  expect(files((await synchronize(kept)).messages)).toEqual([pathToFileURL(late).href]);
 });
 
 test('a picture stays with its answer when the project has moved', async () => {

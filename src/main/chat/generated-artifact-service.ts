@@ -110,6 +110,11 @@ export class GeneratedArtifactService {
     });
   }
 
+  /** A picture that lies in the thread's folder by now is given to no further answer: its own may have been deleted. */
+  async settlePictures(thread: Pick<Thread, 'projectId' | 'id'>): Promise<void> {
+    await this.#storage.writeRaw(settledAtOf(thread), String(Date.now()));
+  }
+
   /** The answers with their pictures. The given messages stay as they are. */
   async synchronize(
     thread: Thread,
@@ -137,8 +142,9 @@ export class GeneratedArtifactService {
     for (const answer of answers) {
       for (const candidate of candidates.get(answer) ?? []) await add(answer, candidate);
     }
+    const from = since ?? Number((await this.#storage.readRaw(settledAtOf(thread))) ?? 0);
     for (const { path, modifiedAt } of await this.#scanImages(context.artifactRoot)) {
-      if (!known.has(path) && modifiedAt >= (since ?? 0)) await add(last, { source: path });
+      if (!known.has(path) && modifiedAt >= from) await add(last, { source: path });
     }
     // Whoever stores them tells by this what is new: the rest may have been changed or deleted since it was read.
     const shown = copies.map((copy, index) => {
@@ -289,6 +295,9 @@ export class GeneratedArtifactService {
     return imageAt(copy, mime, filename ?? basename(copy));
   }
 }
+
+const settledAtOf = ({ projectId, id }: Pick<Thread, 'projectId' | 'id'>): string =>
+  `projects/${projectId}/threads/${id}/pictures-settled-at`;
 
 /** Whether a picture from elsewhere may come into the conversation's own folder. */
 function admission(

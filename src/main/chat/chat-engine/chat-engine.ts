@@ -124,6 +124,9 @@ export class ChatEngine {
     this.messagesDeleted.add(async ({ id }) => {
       for (const chat of this.state.temporaryChats.values()) if (chat.threadId === id) chat.isOutdated = true;
     });
+    this.messagesDeleted.add((thread) => this.state.generatedArtifactService.settlePictures(thread));
+    // Its folder came with all pictures of the first thread.
+    this.threadManager.forked.add((_source, fork) => this.state.generatedArtifactService.settlePictures(fork));
   }
 
   /** A feature's own units; one that is there already, such as a stand-in until their code is loaded, is replaced. */

@@ -315,7 +315,10 @@ export interface EngineServices extends LaterServices {
     publishAgentEvent(event: EngineEvent): void;
     onRemoteEvent(listener: (remote: { event: EngineEvent }) => void): () => void;
   };
-  generatedArtifactService: Pick<GeneratedArtifactService, 'synchronize' | 'artifactsFor' | 'projectArtifactDirectory'>;
+  generatedArtifactService: Pick<
+    GeneratedArtifactService,
+    'synchronize' | 'settlePictures' | 'artifactsFor' | 'projectArtifactDirectory'
+  >;
   usageRepo: UsageLedger;
   estimateModelCost: EstimateModelCost;
   openUsage: AccountUsageReader;

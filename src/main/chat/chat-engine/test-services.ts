@@ -52,6 +52,7 @@ export const plainServices = (): Omit<EngineServices, 'windows' | 'projectManage
   eventBus: { publishAgentEvent() {}, onRemoteEvent: () => () => {} },
   generatedArtifactService: {
     synchronize: async (_thread, _projectPath, messages) => ({ messages: [...messages], changed: false }),
+    settlePictures: async () => undefined,
     artifactsFor: async () => [],
     projectArtifactDirectory: async () => '.tdl/work/thread',
   },
