@@ -189,6 +189,9 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
     await page.evaluate(
       async ([projectId = '', threadId = '', url = '']) => {
         await api.invoke('attachment:saveText', { kind: 'project', projectId, threadId }, 'A long text');
+        const skill = { kind: 'skill', name: 'Booking', description: '', config: { instructions: 'Book' } } as const;
+        const definition = { ...skill, scope: { level: 'project', projectId } } as const;
+        await api.invoke('utilities:installBundle', { name: skill.name, utilities: [{ definition }] });
         await api.invoke('memory:addEntry', 'Rounding', 'Half up', { projectId, threadId, scopes: ['thread'] });
         const place = { x: 0, y: 0, width: 300, height: 200 };
         await api.invoke('browser:show', 'browser:tab', projectId, threadId, url, place);
@@ -308,6 +311,9 @@ test('a project goes with its folder while its agent fills that without a pause'
     const file = { group: '', fileName: '.env' };
     await api.invoke('project:createEnvFile', id, file);
     await api.invoke('project:setEnvValue', id, file, 'API_KEY', 'hunter');
+    const skill = { kind: 'skill', name: 'Booking', description: '', config: { instructions: 'Book' } } as const;
+    const definition = { ...skill, scope: { level: 'project', projectId: id } } as const;
+    await api.invoke('utilities:installBundle', { name: skill.name, utilities: [{ definition }] });
     await api.invoke('memory:addEntry', 'Whole cents', 'Amounts are whole cents', {
       scopes: ['project'],
       projectId: id,
@@ -329,6 +335,7 @@ test('a project goes with its folder while its agent fills that without a pause'
   for (const loss of [
     'leave the vault: API_KEY.',
     'what they remember of it: Whole cents.',
+    'go with their keys: Booking.',
     'another place: Count it.',
   ])
     await dialog.getByText(loss).waitFor();

@@ -6,7 +6,6 @@ import {
 import { GATEWAY_TOOL_NAMES } from '../../lib/gateway/gateway-tools.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { UtilityCredential } from '../../lib/types/utility.ts';
-import { Logger } from '../base/logger.ts';
 import { ChatEngineDeliverables } from '../chat/chat-engine/utilities/chat-engine-deliverables.ts';
 import { ChatEngineSearchNudges } from '../chat/chat-engine/utilities/chat-engine-search-nudges.ts';
 import { ChatEngineUtilities } from '../chat/chat-engine/utilities/chat-engine-utilities.ts';
@@ -26,7 +25,7 @@ import { requestMcpSignIn } from '../chat/chat-engine/cards/chat-engine-mcp-sign
 /** Gives every turn the gateway, and the gateway the tools that the engine itself carries out. */
 export function installGateway(core: Core, utilities: Omit<Utilities, 'gateway'>): UtilityOrchestrationService {
   const { storage, vault, chatEngine, agentSecrets, scopeTool } = core;
-  const { registry, oauth, footprint, changed } = utilities;
+  const { registry, editor, oauth, footprint, changed } = utilities;
   const forgetSecrets = (utilityIds: readonly string[], credentials: readonly UtilityCredential[]) =>
     Promise.allSettled([
       ...utilityIds.map((id) => oauth.forget(id)),
@@ -94,19 +93,10 @@ export function installGateway(core: Core, utilities: Omit<Utilities, 'gateway'>
   );
   changed.add((utilityId) => gateway.applyRegistryChange(utilityId));
   core.hooks.threadDeleted.add(async (_projectId, threadId) => {
-    try {
-      await gateway.forgetThread(threadId);
-      const removed = await registry.deleteThreadScoped(threadId);
-      if (removed.length === 0) return;
-      await forgetSecrets(
-        removed.map(({ id }) => id),
-        removed.flatMap(({ credentials }) => credentials),
-      );
-      await footprint.reconcile();
-    } catch (error) {
-      Logger.dev('Thread-scoped utility cleanup failed:', error);
-    }
+    await gateway.forgetThread(threadId);
+    await editor.forgetThread(threadId);
   });
+  core.hooks.projectDeleted.add((projectId) => editor.forgetProject(projectId));
   core.onStart('upkeep', 'utility runtimes', () => runtimes.removeAbandoned());
   core.onQuit('services', 'utility gateway', () => gateway.dispose().finally(() => runtimes.dispose()));
   core.onQuit('workers', 'tool servers', mcpServersGone);

@@ -56,3 +56,20 @@ test('what is refused leaves no secret behind, and no page can point a utility a
   await expect(install({ definition, credentials: [key('a'), key('b')] })).rejects.toThrow('The disk is full');
   expect(await place.secretRefs()).toEqual([]);
 });
+
+test('what only a deleted thread or project had goes with its secrets', async () => {
+  using place = new TestRegistry();
+  const { editor, install } = setUp(place);
+  const own = { level: 'project', projectId: 'p' };
+  const [everywhere] = await install(
+    { definition, credentials: [key('a')] },
+    { definition: { ...definition, scope: own }, credentials: [key('a')] },
+    { definition: { ...definition, scope: { ...own, level: 'thread', threadId: 't' } }, credentials: [key('a')] },
+  );
+  const left = async () =>
+    (await place.registry.list()).flatMap(({ appOwned, scope }) => (appOwned ? [] : scope.level));
+  await editor.forgetThread('t');
+  expect(await left()).toEqual(['global', 'project']);
+  await editor.forgetProject('p');
+  expect([await left(), await place.secretRefs()]).toEqual([['global'], [everywhere?.credentials[0]?.secretRef]]);
+});

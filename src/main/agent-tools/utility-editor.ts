@@ -73,6 +73,27 @@ export class UtilityEditor {
     });
   }
 
+  async forgetThread(threadId: string): Promise<void> {
+    await this.#forget(await this.#deps.registry.deleteThreadScoped(threadId));
+  }
+
+  async forgetProject(projectId: string): Promise<void> {
+    await this.#forget(await this.#deps.registry.deleteProjectScoped(projectId));
+  }
+
+  /** What went with a thread or a project. A secret that can't be removed keeps no other from it. */
+  async #forget(removed: readonly Utility[]): Promise<void> {
+    if (removed.length === 0) return;
+    const { vault, oauth, footprint } = this.#deps;
+    await Promise.allSettled(
+      removed.flatMap((utility) => [
+        oauth.forget(utility.id, utility),
+        ...utility.credentials.map(({ secretRef }) => vault.remove(secretRef)),
+      ]),
+    );
+    await footprint.reconcile();
+  }
+
   /** A credential with a known id gets the new value under its old reference. */
   setCredential(id: string, { value, ...credential }: UtilityCredentialInput): Promise<Utility> {
     const { registry, vault } = this.#deps;

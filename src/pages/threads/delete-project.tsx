@@ -8,8 +8,7 @@ import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { lossesOf, someOf } from '../scopes/scope-facts.ts';
 import { UnsavedFiles } from '../scopes/unsaved-files.tsx';
 import { usePreflight } from '../scopes/use-preflight.ts';
-import { isTask } from '../assistants/assistants.ts';
-import { useStore } from '../state/store.ts';
+import { TasksLosingPlace } from '../assistants/tasks-losing-place.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Tick } from '../ui/tick.tsx';
@@ -63,8 +62,10 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
     (await api.invoke('project:listEnv', project.id)).flatMap(({ entries }) => entries.map(({ name }) => name)),
   );
   const memories = useAnswer(project.id, () => api.invoke('memory:getEntries', project.id));
-  const tasks = [...useStore(threads.all).values()].filter(
-    (thread) => thread.boundScope?.projectId === project.id && isTask(thread),
+  const utilities = useAnswer(project.id, async () =>
+    (await api.invoke('utilities:list')).flatMap(({ name, scope }) =>
+      scope.level === 'project' && scope.projectId === project.id ? name : [],
+    ),
   );
   /** What its own threads do is told with what ends. */
   const isOfOthers = ({ threadId = '' }: Work) => threads.all.get().get(threadId)?.projectId !== project.id;
@@ -81,7 +82,7 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
       harmful
       title={`Delete ${project.name}?`}
       confirm="Delete"
-      ready={worktrees !== undefined && ![ending, alone, secrets, memories].includes(null)}
+      ready={worktrees !== undefined && ![ending, alone, secrets, memories, utilities].includes(null)}
       onClose={onClose}
       onSubmit={() => confirm(() => projects.delete(project.id, withFolder, worktrees?.confirmationId))}
     >
@@ -112,14 +113,12 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
           <b>Agents forget what they remember of it: {someOf(memories.value.map(({ label }) => label))}.</b>
         </p>
       )}
-      {tasks.length > 0 && (
+      {utilities?.value && utilities.value.length > 0 && (
         <p className="why">
-          <b>
-            Assistants do this in it, and can’t until you choose another place:{' '}
-            {someOf(tasks.map(({ title }) => title))}.
-          </b>
+          <b>These utilities are for it alone, and go with their keys: {someOf(utilities.value)}.</b>
         </p>
       )}
+      <TasksLosingPlace projectId={project.id} />
       <UnsavedFiles files={unsaved} />
       {ending?.value?.map((line) => (
         <p key={line} className="why">

@@ -108,10 +108,10 @@ export class McpOAuthService {
     return this.status(utilityId);
   }
 
-  /** Revokes and removes the grant, and leaves the configuration alone. Completes for any id. */
-  async forget(utilityId: string): Promise<void> {
+  /** Revokes and removes the grant, and leaves the configuration alone. Completes for any id; `removed` is no longer in the registry. */
+  async forget(utilityId: string, removed?: Utility): Promise<void> {
     await this.#stopFlow(utilityId);
-    const utility = await this.#deps.registry.get(utilityId);
+    const utility = removed ?? (await this.#deps.registry.get(utilityId));
     if (utility?.kind === 'mcp')
       await this.#revoke(utility).catch((error: unknown) => this.#log.dev('MCP OAuth revocation failed:', error));
     await this.#removeRecords(utilityId);

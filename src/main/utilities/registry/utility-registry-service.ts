@@ -7,6 +7,7 @@ import type {
   UtilityCredential,
   UtilityDefinition,
   UtilityPatch,
+  UtilityScope,
 } from '../../../lib/types/utility.ts';
 import { assertRecord, isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { JsonStore, type JsonStoreStorage } from '../../storage/json-store.ts';
@@ -152,13 +153,21 @@ export class UtilityRegistryService {
   }
 
   /** Answers the removed entries, whose credentials stay in the vault. */
-  async deleteThreadScoped(threadId: string): Promise<Utility[]> {
-    const isOfThread = ({ appOwned, scope }: Utility): boolean =>
-      !appOwned && scope.level === 'thread' && scope.threadId === threadId;
+  deleteThreadScoped(threadId: string): Promise<Utility[]> {
+    return this.#deleteScoped((scope) => scope.level === 'thread' && scope.threadId === threadId);
+  }
+
+  /** The same of those that no agent can reach without the project. */
+  deleteProjectScoped(projectId: string): Promise<Utility[]> {
+    return this.#deleteScoped((scope) => scope.level !== 'global' && scope.projectId === projectId);
+  }
+
+  async #deleteScoped(isGone: (scope: UtilityScope) => boolean): Promise<Utility[]> {
+    const isLeft = ({ appOwned, scope }: Utility): boolean => !appOwned && isGone(scope);
     // Most threads have none, and a project's threads are deleted by the hundred.
-    if (!(await this.list()).some(isOfThread)) return [];
+    if (!(await this.list()).some(isLeft)) return [];
     return this.#mutate((utilities) => {
-      const removed = utilities.filter(isOfThread);
+      const removed = utilities.filter(isLeft);
       for (const utility of removed) utilities.splice(utilities.indexOf(utility), 1);
       return removed;
     });
