@@ -3,6 +3,7 @@ import { isManagedScopeRoot, type ScopeBucket, type ScopeTarget } from '../../li
 import { isUnderWay } from '../../lib/workspace/thread-status.ts';
 import { deletionWords, isTurn } from '../../lib/workspace/work-words.ts';
 import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
+import { TasksLosingPlace } from '../assistants/tasks-losing-place.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Tick } from '../ui/tick.tsx';
@@ -80,6 +81,7 @@ export function RemoveScope({
             <b>{line}</b>
           </p>
         ))}
+      {action === 'delete' && <TasksLosingPlace {...target} />}
       <UnsavedFiles files={unsaved} />
       {holdsWork && (
         <Tick checked={force} onChange={setForce}>

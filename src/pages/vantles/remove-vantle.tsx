@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { PresentedVantleEntry } from '../../lib/types/vantle.ts';
 import { VANTLE_ACCOUNTS_FOLDER, VANTLE_MIRRORED_GIT_IDENTITY } from '../../lib/vantles/layout.ts';
+import { assistantsOf } from '../assistants/assistants.ts';
 import { unsavedPathsOn } from '../files/unsaved-texts.ts';
 import { agentName } from '../harnesses/harness-facts.ts';
 import { someOf } from '../scopes/scope-facts.ts';
@@ -18,6 +19,9 @@ export function RemoveVantle({ vantle, onClose }: { vantle: PresentedVantleEntry
   const { api, folders, harnesses, keptTexts } = workspace;
   const vantles = vantlesOf(workspace);
   const { id, name } = vantle;
+  const assistants = (useStore(assistantsOf(workspace).list)?.value ?? []).filter(
+    ({ execution }) => execution?.vantleId === id,
+  );
   const rows = useStore(harnesses.rows);
   const projects = (useStore(workspace.projects.list) ?? []).filter(({ vantleId }) => vantleId === id);
   useEffect(() => {
@@ -71,6 +75,12 @@ export function RemoveVantle({ vantle, onClose }: { vantle: PresentedVantleEntry
         <p className="why">
           {someOf(projects.map((project) => project.name))} {projects.length === 1 ? 'lies' : 'lie'} on no other
           machine. To go on, add this one again and open the folder there.
+        </p>
+      )}
+      {assistants.length > 0 && (
+        <p className="why">
+          {someOf(assistants.map((assistant) => assistant.name))} {assistants.length === 1 ? 'works' : 'work'} there,
+          and can’t until you choose another machine.
         </p>
       )}
       {titles.length > 0 && (
