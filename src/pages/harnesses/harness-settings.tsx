@@ -1,13 +1,15 @@
 import { Ellipsis } from 'lucide-react';
 import { useEffect, useState, type ReactNode } from 'react';
 import { findAgent } from '../../lib/agents.ts';
+import { count } from '../../lib/count.ts';
 import { isOpenCodeV2Version, OPENCODE_HARNESS_ID } from '../../lib/opencode-version.ts';
 import type { RateLimitWindow } from '../../lib/types/providers/account-usage.ts';
 import type { HarnessAccount, HarnessDetectionRow } from '../../lib/types/harness.ts';
 import { VANTLE_ACCOUNTS_FOLDER } from '../../lib/vantles/layout.ts';
+import { isTurn } from '../../lib/workspace/work-words.ts';
 import { quotaKey } from '../state/quotas.ts';
 import { useSelected, useStore } from '../state/store.ts';
-import { useWorkspace } from '../state/workspace.ts';
+import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { money } from '../ui/amounts.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -196,21 +198,24 @@ function Account({ account, isOnly }: { account: HarnessAccount; isOnly: boolean
       label: 'Sign out…',
       apart: true,
       run: () =>
-        asked.set({
-          title: `Sign out of ${account.label}?`,
-          confirm: 'Sign out',
-          run: () => void harnesses.signOut(account),
-          text: [
-            account.containerKind !== 'managed'
-              ? 'You are signed out in your terminal, too.'
-              : harnesses.accounts.of(account.harnessId, account.providerId).some(({ id }) => id !== account.id)
-                ? 'Threads that use this account go on with another one.'
-                : 'Threads that use this account need another one to go on.',
-            hasVantles && `Where agents on your Vantles used it, a copy stays in ~/${VANTLE_ACCOUNTS_FOLDER}.`,
-          ]
-            .filter(Boolean)
-            .join(' '),
-        }),
+        void workUnder(workspace, account).then((ending) =>
+          asked.set({
+            title: `Sign out of ${account.label}?`,
+            confirm: 'Sign out',
+            run: () => void harnesses.signOut(account),
+            text: [
+              ending,
+              account.containerKind !== 'managed'
+                ? 'You are signed out in your terminal, too.'
+                : harnesses.accounts.of(account.harnessId, account.providerId).some(({ id }) => id !== account.id)
+                  ? 'Threads that use this account go on with another one.'
+                  : 'Threads that use this account need another one to go on.',
+              hasVantles && `Where agents on your Vantles used it, a copy stays in ~/${VANTLE_ACCOUNTS_FOLDER}.`,
+            ]
+              .filter(Boolean)
+              .join(' '),
+          }),
+        ),
     },
   ];
   return (
@@ -244,6 +249,16 @@ function Account({ account, isOnly }: { account: HarnessAccount; isOnly: boolean
       {renaming && <RenameAccount account={account} onClose={() => setRenaming(false)} />}
     </li>
   );
+}
+
+/** Agents with an account of the app's own stop as it goes; others keep the sign-in that they began with. */
+async function workUnder({ api, threads }: Workspace, { id, containerKind }: HarnessAccount): Promise<string> {
+  if (containerKind !== 'managed') return '';
+  const work = await api.invoke('app:listWork').catch(() => []);
+  const stopping = work.filter(
+    (each) => isTurn(each) && threads.all.get().get(each.threadId ?? '')?.sessionAccountId === id,
+  );
+  return stopping.length > 0 ? `${count(stopping.length, 'agent')} at work with it will stop.` : '';
 }
 
 /** A limit for one model alone names it. */
