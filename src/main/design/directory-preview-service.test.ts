@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -69,7 +69,9 @@ test('a moved folder keeps its address, and a taken port is no failure', async (
   rmSync(join(home, 'shop/gone'), { recursive: true });
   const inner = await previews.open(join(home, 'shop/parts'));
   renameSync(join(home, 'shop'), join(home, 'store'));
-  await previews.relocate(first.root, join(home, 'store'));
+  // The project may be known by a link.
+  symlinkSync(home, join(home, 'link'));
+  await previews.relocate(join(home, 'link/shop'), join(home, 'store'));
   expect(await read(`${first.url}index.html`)).toBe('one');
   expect(previews.registrationFor(first.root)).toBeUndefined();
   expect(previews.registrationFor(join(home, 'store/parts'))?.port).toBe(inner.port);

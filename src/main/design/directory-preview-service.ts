@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises';
 import { basename, join, relative } from 'node:path';
 import { succeeds } from '../../lib/async/succeeds.ts';
 import { webOrigin } from '../../lib/browser/addresses.ts';
-import { isInside } from '../base/contained-path.ts';
+import { formerPlace, isInside } from '../base/contained-path.ts';
 import { Hook } from '../base/hook.ts';
 import type { DirectoryPreviews, PreviewRegistration } from '../core/directory-previews.ts';
 import { appServiceRegistry, type AppServiceRegistry } from '../system/app-service-registry.ts';
@@ -51,7 +51,8 @@ export class DirectoryPreviewService implements DirectoryPreviews {
     this.#served.get(root)?.server.expectWrites(paths);
   }
 
-  async relocate(from: string, to: string): Promise<void> {
+  async relocate(former: string, to: string): Promise<void> {
+    const from = await formerPlace(former);
     const moves = this.#served.entries().flatMap(([root, served]): Promise<unknown>[] => {
       if (!isInside(from, root)) return [];
       const move = this.#move(root, served, join(to, relative(from, root)));
