@@ -80,6 +80,13 @@ test('a folder becomes a project with a colour, a scratch folder and a place amo
     expect(await projects.findByCanonicalPath(other)).toBeNull();
 });
 
+test('of the projects in a folder, its own comes first', async () => {
+  const [inner, outer] = [await folder('link/unpacked/site'), join(home, 'unpacked')];
+  await symlink(join(home, 'link/unpacked'), outer);
+  for (const path of [inner, outer]) await projects.createProject({ name: path, path });
+  expect((await projects.listProjectsIn(outer)).map(({ path }) => path)).toEqual([outer, inner]);
+});
+
 test('git ignores the scratch folder also where the repository and its list were made later', async () => {
   const path = await folder('new-app');
   await projects.createProject({ name: 'New app', path });

@@ -112,13 +112,15 @@ export class ProjectManager {
     return null;
   }
 
-  /** Whose files lie in this folder or below, archived ones too. */
+  /** Whose files lie in this folder or below, archived ones too. That of the folder itself comes first. */
   async listProjectsIn(folder: string): Promise<Project[]> {
     const root = await canonicalPath(folder);
-    const found: Project[] = [];
-    for (const project of this.#repo.listLocal())
-      if (isInside(root, await canonicalPath(project.path).catch(() => project.path))) found.push(project);
-    return found;
+    const found: { project: Project; place: string }[] = [];
+    for (const project of this.#repo.listLocal()) {
+      const place = await canonicalPath(project.path).catch(() => project.path);
+      if (isInside(root, place)) found.push({ project, place });
+    }
+    return found.toSorted((left, right) => left.place.length - right.place.length).map(({ project }) => project);
   }
 
   /** The home of standalone chats. */

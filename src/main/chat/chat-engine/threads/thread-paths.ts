@@ -9,7 +9,7 @@ import { drivesPiOnVantle } from '../../../../lib/vantles/vantle.ts';
 import { isPawnThread, usesThreadWorkspaceMount } from '../../../../lib/workspace/thread-roles.ts';
 import { isUnderWay } from '../../../../lib/workspace/thread-status.ts';
 import { OPENCODE_HARNESS_ID } from '../../../../lib/opencode-version.ts';
-import { canonicalPath } from '../../../base/contained-path.ts';
+import { canonicalPath, formerPlace } from '../../../base/contained-path.ts';
 import { isFile } from '../../../base/stored-files.ts';
 import { threadWorkspaceDirectory } from '../../../threads/thread-workspaces.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -49,7 +49,7 @@ const whereItLeads = (folder: string): Promise<string> => canonicalPath(folder).
 
 /** Where else agents may have kept sessions of a thread, newest first. */
 export async function foldersLeft({ settings }: Partial<Thread>, projectPath: string): Promise<ReadonlySet<string>> {
-  const left = (settings?.formerDirectories ?? []).map(({ path }) => whereItLeads(path));
+  const left = (settings?.formerDirectories ?? []).map(({ path }) => formerPlace(path));
   return new Set((await Promise.all(left)).reverse()).difference(new Set([projectPath]));
 }
 
