@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { TestRepository } from '../../../../../test/support/git-repository.ts';
 import { DEFAULT_AGENT_BEHAVIOR_PROMPT } from '../../../../lib/agent-behavior.ts';
 import type { AgentProviderIssueKind } from '../../../../lib/providers/provider-issue.ts';
 import { LEFT_OUT } from '../../../../lib/types/agent-message.ts';
@@ -233,6 +234,25 @@ test('a thread works in its own folder and keeps its plan when it gets another t
   });
   await engine.threadManager.updateThread(TEST_PROJECT, 't', { title: 'Better words' });
   expect((await resolveThreadPlan(engine, root, 't')).plan).toBe('# Plan');
+});
+
+test('the agent of a work tree is told which part of it the project is', async () => {
+  const driver = new ScriptedDriver();
+  await using started = await testEngine([driver]);
+  const { engine } = started;
+  const repo = TestRepository.create(join(engine.storage.root, 'repo'));
+  repo.commit('Start', { 'packages/app/index.ts': '' });
+  const tree = repo.worktree(join(engine.storage.root, 'tree'), 'feature');
+  engine.database.run('UPDATE projects SET path = ?', join(repo.path, 'packages/app'));
+  await started.createThread('t');
+  const promptIn = async (folder: string) => {
+    vi.spyOn(engine.scopeRoots, 'resolveCompatibilityRoot').mockResolvedValue(folder);
+    await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Go on');
+    return driver.prompts.at(-1)?.systemPrompt;
+  };
+  expect(await promptIn(join(repo.path, 'packages/app'))).not.toContain('checkout');
+  await engine.threadManager.updateThread(TEST_PROJECT, 't', { scopeBucketId: 'feature' });
+  expect(await promptIn(tree.path)).toContain('The project is the folder packages/app/ of this checkout');
 });
 
 test('a chat has a folder of its own, in which its pawns work too', async () => {

@@ -1,4 +1,4 @@
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { deriveTitleFromText } from '../../../../lib/conversation/title-of-text.ts';
 import { readableBrief } from '../../../../lib/assignment/worker-brief.ts';
@@ -15,6 +15,8 @@ import { DEFAULT_SCOPE_BUCKET_ID } from '../../../../lib/types/scope.ts';
 import { ASSISTANT_SPACE_ID } from '../../../../lib/types/thread.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { ensureFeatureSlug } from '../../../threads/feature-slug.ts';
+import { pathIsAccessible } from '../../../base/stored-files.ts';
+import { gitText } from '../../../git/git-runner.ts';
 import { RunBaseRecorder } from '../../../git/run-receipt-service.ts';
 import { followClock } from '../../../checkpoints/disk-clock.ts';
 import type { TurnDispatchTimer } from '../../turn-dispatch-timer.ts';
@@ -441,20 +443,35 @@ function kindOfTurn({ projectId, settings, specAction }: DispatchRequest): { sco
 }
 
 async function placeInstruction(
-  { state, log }: ChatEngine,
+  host: ChatEngine,
   thread: Thread,
   directory: string,
   { fileSystemMode = false }: ThreadSettings,
 ): Promise<string> {
+  const { state, log } = host;
   if (thread.projectId === ASSISTANT_SPACE_ID) return workspaceInstruction(directory, 'this assistant', fileSystemMode);
   if (isChat(thread.projectId))
     return `${chatFilesystemBoundaryInstruction()} ${workspaceInstruction(directory, 'this chat', fileSystemMode)}`;
   try {
-    return `Your work folder in this conversation is ${await state.generatedArtifactService.projectArtifactDirectory(thread)}/.`;
+    const folder = await state.generatedArtifactService.projectArtifactDirectory(thread);
+    const part = await partOfCheckout(host, thread, directory).catch(() => '');
+    return [
+      `Your work folder in this conversation is ${folder}/.`,
+      part && `The project is the folder ${part} of this checkout: its files are there, and new ones belong there.`,
+    ]
+      .filter(Boolean)
+      .join(' ');
   } catch (error) {
     log.dev('The folder for the pictures of a thread could not be fixed:', { threadId: thread.id }, error);
     return '';
   }
+}
+
+/** A work tree has the whole repository, of which the project may be a part. */
+async function partOfCheckout(host: ChatEngine, { projectId }: Thread, directory: string): Promise<string> {
+  const project = await resolveProjectPath(host, projectId);
+  if (project === directory || !(await pathIsAccessible(join(directory, '.git')))) return '';
+  return (await gitText(project, ['rev-parse', '--show-prefix'])).trimEnd();
 }
 
 /** An agent that has its session from the source of a copy knows the files where they lay there, until the source is deleted. */
