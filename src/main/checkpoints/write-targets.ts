@@ -108,6 +108,12 @@ function withoutLinks(path: string): string {
   }
 }
 
+/** The project's file that a tool reads or writes by a path, with all links followed. */
+export function projectFileOf(projectPath: string, candidate: string): string | undefined {
+  const path = projectRelativePath(projectPath, candidate);
+  return path && (behindLinks(projectPath, path) ?? path);
+}
+
 /** A tool that writes a link changes the file to which that leads. */
 function behindLinks(projectPath: string, path: string): string | undefined {
   try {

@@ -143,11 +143,13 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
     [],
   ],
   [
-    "the app's editor, during a command that names the file, and in a part of the folder",
+    "the app's editor, during a command that names the file, in a part of the folder, and through a link",
     (scene) =>
       scene.run('sed -i s/two/three/ chapter.md', async () => {
+        symlinkSync(scene.turns.project, `${scene.turns.project}-link`);
         await scene.saveInApp('chapter.md', 'by the user');
         await scene.saveInApp('a.csv', 'by the user', join(scene.turns.project, 'data'));
+        await scene.saveInApp('b.csv', 'by the user', `${scene.turns.project}-link/data`);
       }),
     [],
   ],
@@ -1270,7 +1272,9 @@ test.concurrent('a file is written whole only once its agent has read what the u
   await saveInApp('chapter.md', 'an hour');
   await pause();
   expect(await answerTo('a part', { path, edits: [] })).toBe('once');
-  expect(await answerTo('the old text', { path, content: 'polished' })).toBe('reject');
+  symlinkSync(turns.project, `${turns.project}-link`);
+  const byLink = join(`${turns.project}-link`, 'chapter.md');
+  expect(await answerTo('the old text', { path: byLink, content: 'polished' })).toBe('reject');
   await saveInApp('chapter.md', 'two hours');
   await pause();
   read();

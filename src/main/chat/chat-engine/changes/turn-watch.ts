@@ -1,4 +1,4 @@
-import { dirname, join, relative, resolve } from 'node:path';
+import { dirname, join } from 'node:path';
 import { withTimeout } from '../../../../lib/async/timing.ts';
 import { mapInBatches } from '../../../../lib/async/work-queue.ts';
 import { bareToolName, isQuestionToolName, normalizedToolName } from '../../../../lib/conversation/tool-names.ts';
@@ -15,7 +15,7 @@ import {
 } from '../../../checkpoints/file-authors.ts';
 import { readSaved } from '../../../checkpoints/saved-meanwhile.ts';
 import type { CompleteTurnOptions } from '../../../checkpoints/turn-checkpoints.ts';
-import { boundsOfCall, switchesBranch, toolWriteTargets } from '../../../checkpoints/write-targets.ts';
+import { boundsOfCall, projectFileOf, switchesBranch, toolWriteTargets } from '../../../checkpoints/write-targets.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { selfFamilyThreadIds } from './turn-claims.ts';
 import { addSources } from './tool-write-evidence.ts';
@@ -81,7 +81,7 @@ export function followRun(host: ChatEngine, record: SessionRecord, part: ToolPar
   const now = Date.now();
   if (isTool && READING_TOOLS.test(normalizedToolName(part.tool)))
     for (const value of Object.values(part.state.input))
-      if (typeof value === 'string') noteRead(watch, resolve(projectPath, value), known?.from ?? now);
+      if (typeof value === 'string') noteRead(watch, projectFileOf(projectPath, value), known?.from ?? now);
   const hasFailed = status === 'error';
   const isOlder = (path: string) =>
     (timeOfFile(join(projectPath, path)) ?? Infinity) < (known?.from ?? 0) - CLOCK_STEP_MS;
@@ -101,14 +101,15 @@ export function followRun(host: ChatEngine, record: SessionRecord, part: ToolPar
     noteEarlier(watch, projectPath, paths ?? (isTool ? toolWriteTargets(projectPath, part) : []));
 }
 
-const noteRead = (watch: TurnWatch, path: string, at: number): unknown => (watch.readAt ??= new Map()).set(path, at);
+function noteRead(watch: TurnWatch, path: string | undefined, at: number): void {
+  if (path !== undefined) (watch.readAt ??= new Map()).set(path, at);
+}
 
 /** Whether somebody else has saved a file in this turn that its agent hasn't read since. It is told so once for each save. */
 export function isSavedSinceRead({ watch, projectPath }: SessionRecord, path: string): boolean {
-  if (!watch) return false;
-  const file = resolve(projectPath, path);
-  const name = relative(projectPath, file);
-  const savedAt = Math.max(watch.userTouchedPaths.get(name) ?? 0, ...(watch.othersAt.get(name) ?? []));
+  const file = watch && projectFileOf(projectPath, path);
+  if (!file) return false;
+  const savedAt = Math.max(watch.userTouchedPaths.get(file) ?? 0, ...(watch.othersAt.get(file) ?? []));
   if (savedAt <= (watch.readAt?.get(file) ?? 0)) return false;
   noteRead(watch, file, Date.now());
   return true;

@@ -121,7 +121,8 @@ export class ChatEngineMessagesWrite extends EngineUnit {
   }
 
   /** The turns that run around the file tell their own work from this. */
-  async recordUserFileSave<T>(file: string, save: () => Promise<T>): Promise<T> {
+  async recordUserFileSave<T>(named: string, save: () => Promise<T>): Promise<T> {
+    const file = await canonicalPath(named).catch(() => named);
     const note = followUserSave(file, await this.#turnsAround(file));
     const saved = await save();
     // One may have begun meanwhile.
