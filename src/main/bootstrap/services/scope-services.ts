@@ -141,6 +141,7 @@ export function createScopeServices({
   };
   const scopeWorktrees = new ScopeWorktreeService(scopeManager, projectManager, {
     scopeThreads,
+    projectsIn: (folder) => projectManager.listProjectsIn(folder),
     workIn: (...scope) => workInScope({ work, threadManager: later.threadManager }, ...scope),
     watchProcess: (...started) => later.agentProcesses.watchProcess(undefined, ...started),
     endProcessesIn: (folder) => later.agentProcesses.endProcessesIn(folder),

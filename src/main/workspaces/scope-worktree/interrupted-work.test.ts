@@ -45,6 +45,7 @@ function killIn(
         endProcessesIn: async () => reach('removal'),
         onBoardChanged() {},
         allowsPrograms: async () => true,
+        projectsIn: async () => [],
         workIn: () => [],
         scopeThreads: {
           scopeOwnedThreads: async () => [],

@@ -199,11 +199,16 @@ test('what the `.git` of an unpacked archive names runs for a new worktree only 
 });
 
 test("a worktree of the user's moves under a scope with everything in it", async () => {
-  await using fixture = await worktreeFixture();
+  await using fixture = await worktreeFixture({
+    projectsIn: async (path) => (path.endsWith('opened') ? [{ name: 'Opened' }] : []),
+  });
   const { folder, repo, git, service, scopes, newScope, rootOf, scopeFolder } = fixture;
   const source = join(folder, 'mine');
   git(repo, 'worktree', 'add', '-q', '-b', 'feature/login', source);
   git(repo, 'worktree', 'add', '-q', '--detach', join(folder, 'loose'));
+  // The same repository may be opened as several projects.
+  const [opened, managed] = [join(folder, 'opened'), join(folder, 'config/projects/other/scope/theirs')];
+  for (const path of [opened, managed]) git(repo, 'worktree', 'add', '-q', path);
   writeFileSync(join(source, 'draft.txt'), 'unsaved');
   symlinkSync(source, join(folder, 'link'));
 
@@ -218,6 +223,8 @@ test("a worktree of the user's moves under a scope with everything in it", async
     [repo, 'The main project checkout cannot be adopted'],
     [join(folder, 'loose'), 'Detached-HEAD worktrees cannot be adopted; check out a branch first'],
     [folder, 'This path is not a Git worktree registered under the project repository'],
+    [opened, 'This checkout is in use by other projects: “Opened”'],
+    [managed, 'This checkout belongs to a scope of another project'],
   ] as const) {
     expect(await service.detectAdoptable('p', path)).toMatchObject({ adoptable: false, reason });
     await expect(service.adoptWorktree(newScope(), { sourcePath: path, runSetup: true })).rejects.toThrow(reason);

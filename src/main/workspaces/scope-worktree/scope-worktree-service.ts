@@ -45,6 +45,7 @@ import { propagateEnvironment, remainingSetup, runEnvironmentAndSetup } from './
 const MEND_AFTER_MS = 30_000;
 
 export interface ScopeWorktreeOptions {
+  projectsIn: WorktreeHost['projectsIn'];
   workIn: WorktreeHost['workIn'];
   scopeThreads: ScopeThreads;
   watchProcess: WorktreeHost['watchProcess'];
@@ -75,7 +76,15 @@ export class ScopeWorktreeService {
   constructor(
     scopes: ScopeManager,
     projects: WorktreeProjects,
-    { workIn, scopeThreads, watchProcess, endProcessesIn, onBoardChanged, allowsPrograms }: ScopeWorktreeOptions,
+    {
+      projectsIn,
+      workIn,
+      scopeThreads,
+      watchProcess,
+      endProcessesIn,
+      onBoardChanged,
+      allowsPrograms,
+    }: ScopeWorktreeOptions,
   ) {
     this.#allowsPrograms = allowsPrograms;
     this.#onBoardChanged = (target) => {
@@ -87,6 +96,7 @@ export class ScopeWorktreeService {
     };
     this.#host = {
       projects,
+      projectsIn,
       scopeThreads,
       workIn,
       watchProcess,

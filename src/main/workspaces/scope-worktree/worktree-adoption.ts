@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import { isAbsolute } from 'node:path';
+import { dirname, isAbsolute } from 'node:path';
 import { errorText } from '../../../lib/error-text.ts';
 import type { ScopeTarget, WorktreeRegistration, WorktreeScopeRoot } from '../../../lib/types/scope.ts';
 import type {
@@ -7,6 +7,8 @@ import type {
   ScopeWorktreeAdoptInput,
   WorktreeProgress,
 } from '../../../lib/types/scope-worktree.ts';
+import { getScopeRootPath } from '../../base/config-root.ts';
+import { isInside } from '../../base/contained-path.ts';
 import { withNote } from './interrupted-work.ts';
 import {
   asCommit,
@@ -59,6 +61,12 @@ export async function detectAdoptable(
   if (found === worktrees[0] || path === (await resolveRepositoryRoot(repoPath))) {
     return { ...info, adoptable: false, reason: 'The main project checkout cannot be adopted' };
   }
+  const owners = (await host.projectsIn(path)).map(({ name }) => `“${name}”`);
+  if (owners.length > 0)
+    return { ...info, adoptable: false, reason: `This checkout is in use by other projects: ${owners.join(', ')}` };
+  const own = dirname(getScopeRootPath(projectId, 'any'));
+  if (!isInside(own, path) && isInside(dirname(dirname(own)), path))
+    return { ...info, adoptable: false, reason: 'This checkout belongs to a scope of another project' };
   if (branch === undefined)
     return { ...info, adoptable: false, reason: 'Detached-HEAD worktrees cannot be adopted; check out a branch first' };
   return { ...info, adoptable: true };

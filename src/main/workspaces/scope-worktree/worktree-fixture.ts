@@ -63,6 +63,7 @@ function makeTemplate(): { folder: string; pullRequestHead: string } {
 
 /** Scopes without threads or processes. */
 const NOBODY_ELSE: ScopeWorktreeOptions = {
+  projectsIn: async () => [],
   workIn: () => [],
   scopeThreads: {
     scopeOwnedThreads: async () => [],

@@ -24,6 +24,8 @@ export interface WorktreeHost {
   scopes: WorktreeBoards;
   projects: WorktreeProjects;
   scopeThreads: ScopeThreads;
+  /** Whose files lie in a folder or below. */
+  projectsIn: (folder: string) => Promise<readonly Pick<Project, 'name'>[]>;
   /** What would lose its folder with the scope's. The thread whose agent asks doesn't count. */
   workIn: (projectId: string, scopeBucketId: string, askedBy?: string) => readonly Work[] | Promise<readonly Work[]>;
   /** Setup commands may run for long: whoever is told ends them with the app, or after its crash. */
