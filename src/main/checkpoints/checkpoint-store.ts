@@ -26,6 +26,7 @@ import type { SentScan } from './scan-history.ts';
 import { SettledTurns } from './settled-turns.ts';
 import { TurnPulse } from './turn-pulse.ts';
 import { withMoves, type Whereabouts } from './undo-news.ts';
+import { WORKS_AROUND } from './nested-folders.ts';
 import { UserRestores } from './user-restores.ts';
 
 export interface CheckpointDatabase {
@@ -331,7 +332,7 @@ export class CheckpointStore {
     });
   }
 
-  /** What the turns found that run in a folder. Answers whether there was room for it. */
+  /** What the turns found that run in or around a folder. Answers whether there was room for it. */
   async changeOpenings(
     projectRoot: string,
     change: (
@@ -341,7 +342,7 @@ export class CheckpointStore {
     onlyThreadId?: string,
   ): Promise<boolean> {
     try {
-      for (const { projectId, threadId } of await this.#turnsIn(projectRoot)) {
+      for (const { projectId, threadId } of await this.turnsAround(projectRoot)) {
         if (onlyThreadId !== undefined && threadId !== onlyThreadId) continue;
         const running = await this.getActive(projectId, threadId);
         if (running && this.#pulse.owns(running.id) && !running.before.filesKeptApart)
@@ -494,19 +495,20 @@ export class CheckpointStore {
   async activeTurnThreadIds(projectId: string, folder?: string): Promise<ReadonlySet<string>> {
     const turns =
       folder === undefined
-        ? await this.#runningTurns('active_turns.project_id', projectId)
-        : await this.#turnsIn(await canonicalPath(folder));
+        ? await this.#runningTurns('active_turns.project_id = ?', projectId)
+        : await this.#runningTurns(`json_extract(r.data, '$.before.projectRoot') = ?`, await canonicalPath(folder));
     return new Set(turns.map(({ threadId }) => threadId));
   }
 
-  #turnsIn(projectRoot: string): Promise<RunningTurn[]> {
-    return this.#runningTurns(`json_extract(r.data, '$.before.projectRoot')`, projectRoot);
+  /** Those, too, that have some of its files in a project of their own. */
+  turnsAround(projectRoot: string): Promise<RunningTurn[]> {
+    return this.#runningTurns(WORKS_AROUND, projectRoot);
   }
 
   #runningTurns(place: string, value: string): Promise<RunningTurn[]> {
     return this.queryRows<RunningTurn>(
       `SELECT r.project_id AS projectId, r.thread_id AS threadId FROM active_turns JOIN turn_checkpoints r USING (turn_id)
-       WHERE ${place} = ?`,
+       WHERE ${place}`,
       [value],
       0,
     );

@@ -99,7 +99,7 @@ export function completeTurn(store: CheckpointStore, request: TurnEnd): Promise<
     );
     store.knownFiles.saveSoon(projectId, () => store.tracker(projectId).knownFiles());
     const { projectRoot } = record.before;
-    if ((await store.activeTurnThreadIds(projectId, projectRoot)).size === 0) store.userRestores.forget(projectRoot);
+    if ((await store.turnsAround(projectRoot)).length === 0) store.userRestores.forget(projectRoot);
     await store.removeLeftOpenings(projectId);
     return record;
   });
@@ -757,7 +757,10 @@ export function noteUserMove(
   assertId(projectId);
   return store.withBlobLock(projectId, async () => {
     const root = await canonicalPath(projectPath);
-    await store.changeOpenings(root, (before) => withMoved(before, from, to));
+    await store.changeOpenings(root, (before) => {
+      const [own, next] = [from, to].map((path) => pathIn(before.projectRoot, root, path));
+      return own && next ? withMoved(before, own, next) : before.files;
+    });
     store.userRestores.move(root, from, to);
   });
 }

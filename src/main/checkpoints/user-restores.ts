@@ -1,6 +1,7 @@
 import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { CheckpointFile, CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
 import type { SavedFile } from '../../lib/types/session.ts';
+import { pathIn } from './nested-folders.ts';
 import { ABSENT, kindAt, readStatuses } from '../git/file-status.ts';
 
 interface Restore {
@@ -39,20 +40,33 @@ export class UserRestores {
 
   /** The baseline of a turn, with what was restored while it ran. */
   applyTo(before: CheckpointSnapshot): CheckpointSnapshot {
-    const later = [...(this.#restores.get(before.projectRoot) ?? [])].filter(([, { at }]) => at >= before.createdAt);
+    const later = this.#restoredIn(before.projectRoot).filter(([, { at }]) => at >= before.createdAt);
     if (later.length === 0) return before;
     const files = { ...before.files };
+    const own = this.#restores.get(before.projectRoot);
     for (const [path, { file }] of later) {
-      if (file) files[path] = file;
-      else delete files[path];
+      if (!file) delete files[path];
+      // Of what is new in a part of the folder, nobody knows whether it is followed here.
+      else if (own?.has(path) || files[path]) files[path] = { ...file, path };
     }
     return { ...before, files };
   }
 
+  /** By their paths there, also what was restored in a part of the folder, or in one that this is a part of; the newest last. */
+  #restoredIn(projectRoot: string): [path: string, Restore][] {
+    const found = [...this.#restores].flatMap(([root, paths]) =>
+      [...paths].flatMap(([each, restore]): [string, Restore][] => {
+        const path = pathIn(projectRoot, root, each);
+        return path === undefined ? [] : [[path, restore]];
+      }),
+    );
+    return found.toSorted(([, left], [, right]) => left.at - right.at);
+  }
+
   /** Without what was restored after it had been saved. */
   stillSaved(projectRoot: string, saved: ReadonlyMap<string, SavedFile> = new Map()): ReadonlyMap<string, SavedFile> {
-    const restores = this.#restores.get(projectRoot);
-    return new Map([...saved].filter(([path, { at }]) => (restores?.get(path)?.at ?? 0) <= at));
+    const restores = new Map(this.#restoredIn(projectRoot));
+    return new Map([...saved].filter(([path, { at }]) => (restores.get(path)?.at ?? 0) <= at));
   }
 
   /** What the undo of a turn that still runs may need, and no record names yet. */

@@ -1134,6 +1134,14 @@ test.concurrent('a part of a project that is opened as another one has the same 
     ['a.csv', 'made.js?'],
     ['data/b.csv', 'made.js?'],
   ]);
+
+  // What the user takes back in the one is no work of who runs something in the other.
+  const next = await turns.begin('next');
+  await scene.pause();
+  const [{ threadId, id }] = ends as [TurnCheckpoint, TurnCheckpoint];
+  await scene.run('make', () => turns.checkpoints.undoTurn('part', threadId, id, 'before'), next);
+  expect(readFileSync(join(turns.project, 'data/a.csv'), 'utf8')).toBe('1');
+  expect(listed(await turns.finish(next))).toEqual([]);
 });
 
 test('a project whose folder is a link is one like any other', async () => {
