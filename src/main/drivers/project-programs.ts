@@ -205,8 +205,10 @@ export class ProjectPrograms {
     const place = await placeOf(projectPath);
     this.#forgetTurns(place);
     await releasePrograms(place);
+    // Earlier versions of the app also knew it by its link.
+    const names = [place, projectPath];
     const others = (record: Record<string, unknown>) =>
-      Object.fromEntries(Object.entries(record).filter(([key]) => folderIn(key) !== place));
+      Object.fromEntries(Object.entries(record).filter(([key]) => !names.includes(folderIn(key))));
     await this.#allowed.update((allowed) => {
       const kept = { ...others(allowed), ...(FORBIDDEN in allowed && { [FORBIDDEN]: others(forbiddenIn(allowed)) }) };
       return isDeepStrictEqual(kept, allowed) ? undefined : kept;
