@@ -7,7 +7,7 @@ import type { CheckpointManager } from './checkpoint-manager.ts';
 
 export type HandChangeRecorder = Pick<
   CheckpointManager,
-  'activeTurnThreadIds' | 'fingerprint' | 'diffFingerprints' | 'noteUserChanges' | 'noteUserMove'
+  'isWorkedIn' | 'fingerprint' | 'diffFingerprints' | 'noteUserChanges' | 'noteUserMove'
 >;
 
 /**
@@ -23,7 +23,7 @@ export async function changeByHand<T>(
 ): Promise<T> {
   const warn = warnOf(folder);
   const look = async () =>
-    (await checkpoints.activeTurnThreadIds(projectId, folder)).size > 0
+    (await checkpoints.isWorkedIn(folder))
       ? checkpoints.fingerprint(projectId, folder, { reuseRecent: true })
       : undefined;
   const before = await look().catch(warn);
@@ -50,15 +50,14 @@ export async function moveByHand<T extends { path: string }>(
 ): Promise<T> {
   const moved = await move();
   try {
-    if ((await checkpoints.activeTurnThreadIds(projectId, folder)).size > 0)
-      await checkpoints.noteUserMove(projectId, folder, from, moved.path);
+    if (await checkpoints.isWorkedIn(folder)) await checkpoints.noteUserMove(projectId, folder, from, moved.path);
   } catch (error) {
     warnOf(folder)(error);
   }
   return moved;
 }
 
-export type GitRecorder = Pick<CheckpointManager, 'activeTurnThreadIds' | 'noteUserChanges'>;
+export type GitRecorder = Pick<CheckpointManager, 'isWorkedIn' | 'noteUserChanges'>;
 
 /** Who wants to know which files the user's git commands move in a folder; nobody while no turn runs there. */
 export async function listenerForMoves(
@@ -66,8 +65,9 @@ export async function listenerForMoves(
   projectId: string,
   folder: string,
 ): Promise<((paths: string[]) => Promise<void>) | undefined> {
-  const { size } = await checkpoints.activeTurnThreadIds(projectId, folder);
-  return size > 0 ? (paths) => checkpoints.noteUserChanges(projectId, folder, paths) : undefined;
+  return (await checkpoints.isWorkedIn(folder))
+    ? (paths) => checkpoints.noteUserChanges(projectId, folder, paths)
+    : undefined;
 }
 
 /** Runs git for the user beside the git engine, which follows its own commands. */

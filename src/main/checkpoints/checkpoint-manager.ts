@@ -23,6 +23,7 @@ import type {
   UndoNews,
 } from './turn-checkpoints.ts';
 import type { ProjectStock } from '../git/change-tracking-service.ts';
+import { canonicalPath } from '../base/contained-path.ts';
 import { Logger } from '../base/logger.ts';
 import type { Log } from '../base/logger.ts';
 import { CheckpointConnection } from './checkpoint-connection.ts';
@@ -293,6 +294,11 @@ export class CheckpointManager implements TurnCheckpoints {
 
   activeTurnThreadIds(projectId: string, folder?: string): Promise<ReadonlySet<string>> {
     return this.#store.activeTurnThreadIds(projectId, folder);
+  }
+
+  /** Whether a turn runs that follows files of the folder, be it there, in a part of it or around it. */
+  async isWorkedIn(folder: string): Promise<boolean> {
+    return (await this.#store.turnsAround(await canonicalPath(folder))).length > 0;
   }
 
   /** Which paths others hold while a turn runs. */

@@ -53,7 +53,7 @@ beforeEach(async () => {
       return saved;
     },
     checkpointManager: {
-      activeTurnThreadIds: async () => atWork,
+      isWorkedIn: async () => atWork.size > 0,
       fingerprint: async () => ({}),
       diffFingerprints: () => ['docs/main.ts', 'src/main.ts'],
       noteUserMove: async (...move: unknown[]) => void moves.push(move),

@@ -39,7 +39,7 @@ test('pages make worktrees, follow the steps, and remove all of a project', asyn
       onChange: (thread) => void announced.push(thread),
     }),
     checkpointManager: {
-      activeTurnThreadIds: async () => new Set(['t']),
+      isWorkedIn: async () => true,
       noteUserChanges: async (_project: string, _folder: string, paths: readonly string[]) => void moved.push(paths),
     },
     resolveProjectPath: async () => repo,

@@ -61,7 +61,7 @@ async function start() {
       new PermissionPolicy({ projectRoot, mode }).evaluate({ permission: 'bash', commands: [command] }).approved,
     scopeThreads,
     checkpoints: {
-      activeTurnThreadIds: async () => new Set(['another']),
+      isWorkedIn: async () => true,
       noteUserChanges: async (_projectId, place, paths) =>
         void state.moved.push(...paths.map((path) => join(place, path))),
     },

@@ -171,7 +171,7 @@ export function createScopeServices({
         new PermissionPolicy({ projectRoot, mode }).evaluate({ permission: 'bash', commands: [command] }).approved,
       scopeThreads,
       checkpoints: {
-        activeTurnThreadIds: (...place) => later.checkpointManager.activeTurnThreadIds(...place),
+        isWorkedIn: (folder) => later.checkpointManager.isWorkedIn(folder),
         noteUserChanges: (...changes) => later.checkpointManager.noteUserChanges(...changes),
       },
       onBoardChanged: announce,

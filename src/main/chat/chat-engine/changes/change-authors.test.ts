@@ -21,7 +21,7 @@ import { leftInWords, warningsOf } from '../../../../lib/conversation/undo-words
 import type { TurnCheckpoint } from '../../../../lib/types/checkpoint.ts';
 import { getProjectPath } from '../../../base/config-root.ts';
 import { toTurnCheckpointSummary } from '../../../database/checkpoint-summary.ts';
-import { moveByHand } from '../../../checkpoints/changes-by-hand.ts';
+import { changeByHand, moveByHand } from '../../../checkpoints/changes-by-hand.ts';
 import type { ScriptedTurn } from '../scripted-driver.ts';
 import { registerSession } from '../sessions/session-registry.ts';
 import { NO_PROCESSES } from '../test-services.ts';
@@ -1139,7 +1139,15 @@ test.concurrent('a part of a project that is opened as another one has the same 
   const next = await turns.begin('next');
   await scene.pause();
   const [{ threadId, id }] = ends as [TurnCheckpoint, TurnCheckpoint];
-  await scene.run('make', () => turns.checkpoints.undoTurn('part', threadId, id, 'before'), next);
+  const removeByHand = async () => rmSync(join(turns.project, 'data/b.csv'));
+  await scene.run(
+    'make',
+    async () => {
+      await turns.checkpoints.undoTurn('part', threadId, id, 'before');
+      await changeByHand(turns.checkpoints, 'part', join(turns.project, 'data'), removeByHand, () => ['b.csv']);
+    },
+    next,
+  );
   expect(readFileSync(join(turns.project, 'data/a.csv'), 'utf8')).toBe('1');
   expect(listed(await turns.finish(next))).toEqual([]);
 });
