@@ -17,6 +17,7 @@ import { NoticeList } from './ui/notice-list.tsx';
 import { Ready } from './ui/ready.tsx';
 import { Slot } from './ui/slot.tsx';
 import { FailedLine, WorkingLine } from './ui/state-line.tsx';
+import { useCutPastes } from './window/use-cut-pastes.ts';
 import { useFolderDrop } from './window/use-folder-drop.ts';
 import { useShortcuts } from './window/use-shortcuts.ts';
 import { ColumnEdge } from './window/column-edge.tsx';
@@ -32,6 +33,7 @@ export function App() {
   const sheet = useSheet();
   useShortcuts(workspace);
   useFolderDrop(workspace);
+  useCutPastes(workspace);
   return (
     <div className="window">
       <Columns sheet={sheet}>

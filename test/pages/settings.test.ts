@@ -81,6 +81,13 @@ test('an expert is named once, and a thread that designs asks whether it may hel
   await openSettings(page, 'Design');
   await page.getByRole('button', { name: 'Add an expert' }).click();
   const dialog = page.getByRole('dialog', { name: 'Add an expert' });
+  const guidance = dialog.getByRole('textbox', { name: 'Guidance' });
+  await guidance.evaluate((field) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', 'Short words. '.repeat(200));
+    field.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }));
+  });
+  await page.getByText('Only the beginning of the text was pasted: this field takes 2,000 characters.').waitFor();
   await dialog.getByRole('textbox', { name: 'Name' }).fill('Photos');
   await dialog.getByRole('radio', { name: 'Pictures' }).click();
   await dialog.getByRole('textbox', { name: 'Model' }).fill('acme/paint');
