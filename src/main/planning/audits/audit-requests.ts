@@ -5,6 +5,7 @@ import type { DocumentAnnotation } from '../../../lib/types/planning/document.ts
 import type { Thread } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { formatOpenAnnotations } from '../documents/annotations.ts';
+import { toldTasks } from '../assignments/told-tasks.ts';
 import { saidSince } from '../documents/said-since.ts';
 import type { Planning } from '../planning.ts';
 import { laterBrainstorm } from '../specs/agreed-documents.ts';
@@ -83,7 +84,7 @@ export class AuditRequests {
         `Specification, which is the contract: ${await specs.markdownPath(projectId, coordinatorThreadId, linked.specId, linked.specVersion)}`,
       spec && (await laterBrainstorm(this.#services, spec)),
       `All paths below .tdl/ are in the project's own folder, ${this.#services.files.place(projectId, coordinatorThreadId).project.path}.`,
-      ...(await Promise.all(content.tasks.map((task) => this.#taskBlock(plan, task)))),
+      ...(await Promise.all(toldTasks(content.tasks).map((task) => this.#taskBlock(plan, task)))),
       await saidSince(this.#host.threadManager, projectId, coordinatorThreadId, spec?.approvedAt ?? approvedAt),
       await wordsToWorkers(this.#host, plan, content.tasks),
       await this.#previousReport(coordinator),

@@ -1,6 +1,7 @@
 import { SIGNED_OFF_PLAN } from '../../../lib/assignment/assignment-error.ts';
 import { isGivenUp, isSettledTask } from '../../../lib/assignment/assignment-status.ts';
 import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning/assignment.ts';
+import { toldTasks } from '../assignments/told-tasks.ts';
 
 /** What coordinators are told. Each prompt is whole by itself; who sends it knows what the agent has heard before. */
 
@@ -67,7 +68,7 @@ export function coordinatorBrief(
       id,
       version,
       phases: phases.map((phase) => ({ id: phase.id, title: phase.title, description: phase.description })),
-      tasks: tasks.map(briefTask),
+      tasks: toldTasks(tasks).map(briefTask),
     }),
   ].join('\n\n');
 }
@@ -86,9 +87,9 @@ export function coordinatorDelta(assignment: AssignmentPlan, reconnect: string):
       version,
       scopeBucketId,
       annotations: annotations.filter(({ status }) => status === 'open'),
-      actionableTasks: content.tasks
-        .filter((task) => !isSettledTask(task) && task.status !== 'blocked' && !isGivenUp(task))
-        .map(openTask),
+      actionableTasks: toldTasks(
+        content.tasks.filter((task) => !isSettledTask(task) && task.status !== 'blocked' && !isGivenUp(task)),
+      ).map(openTask),
     }),
   ].join('\n\n');
 }

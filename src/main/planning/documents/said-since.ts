@@ -15,16 +15,21 @@ const CUT = '… [The rest of this message is too long to be told here.]';
 export const wordsIn = ({ parts }: AgentMessage): string =>
   withoutApiAccess(summarizeUserMessage(parts).content).trim();
 
-/** Messages one below the other. Where there is no room for all, the longest are cut, and say so. */
-export function toldTogether(messages: readonly string[]): string {
-  const lengths = messages.map(({ length }) => length + 1).toSorted((one, other) => one - other);
-  let left = MAX_TOLD;
+/** How long each text may be so that all of them fit. What the short ones leave, the others have. */
+export function roomForEach(texts: readonly string[], room: number): number {
+  const lengths = texts.map(({ length }) => length).toSorted((one, other) => one - other);
+  let left = room;
   const tooLong = lengths.findIndex((length, index) => {
     const fits = length <= left / (lengths.length - index);
     if (fits) left -= length;
     return !fits;
   });
-  const most = tooLong < 0 ? Infinity : Math.max(LEAST_TOLD, Math.floor(left / (lengths.length - tooLong)) - 1);
+  return tooLong < 0 ? Infinity : Math.floor(left / (lengths.length - tooLong));
+}
+
+/** Messages one below the other. Where there is no room for all, the longest are cut, and say so. */
+export function toldTogether(messages: readonly string[]): string {
+  const most = Math.max(LEAST_TOLD, roomForEach(messages, MAX_TOLD - messages.length));
   return lastText(messages.map((message) => cutText(message, most, CUT)).join('\n'), MAX_TOLD);
 }
 
