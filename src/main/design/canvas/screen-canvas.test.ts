@@ -69,6 +69,16 @@ test('every screen is on the canvas, those that canvas.json names first', async 
   );
 });
 
+test('a page beyond those that a canvas has room for is not gone, and comes first where canvas.json names it', async () => {
+  const pages = Array.from({ length: 30 }, (_, index) => [`page-${index + 10}.html`, ''] as const);
+  const frames = [{ entry: 'page-39.html' }];
+  const folderAbsolute = designOf({ ...Object.fromEntries(pages), 'canvas.json': JSON.stringify({ frames }) });
+  const { plan } = await readScreenCanvas({ folderAbsolute });
+  expect(plan.orphanFrames).toEqual([]);
+  expect(plan.frames).toHaveLength(24);
+  expect(plan.frames.slice(0, 2).map(({ entry }) => entry)).toEqual(['page-39.html', 'page-10.html']);
+});
+
 test('a canvas.json that cannot be read leaves the listing, and says why', async () => {
   const read = await readScreenCanvas({ folderAbsolute: designOf({ 'index.html': '', 'canvas.json': '{"frames": ' }) });
   expect(read.metadataError).toMatch(/JSON/);

@@ -4,6 +4,7 @@ import {
   CANVAS_PATH,
   designScreenName,
   isCanvasEntry,
+  MAX_DESIGN_SCREENS,
   normalizeScreenEntry,
 } from '../../../lib/design/screen-entries.ts';
 import { errorText } from '../../../lib/error-text.ts';
@@ -14,7 +15,7 @@ import type {
   ScreenCanvasState,
 } from '../../../lib/types/design.ts';
 import { readPlainText } from '../../base/read-plain-file.ts';
-import { listDesignScreens } from '../screens.ts';
+import { listAllDesignScreens } from '../screens.ts';
 import { readScreenCanvasMetadata, type ScreenCanvasMetadata } from './canvas-metadata.ts';
 
 const DEFAULT_COLUMNS = 2;
@@ -45,10 +46,10 @@ export async function readScreenCanvas({
   screens,
 }: {
   folderAbsolute: string;
-  /** Spares reading the folder again. */
+  /** All that the design has. Spares reading the folder again. */
   screens?: readonly DesignScreen[];
 }): Promise<ScreenCanvas> {
-  const listed = screens ?? (await listDesignScreens(folderAbsolute));
+  const listed = screens ?? (await listAllDesignScreens(folderAbsolute));
   const { metadata, metadataError, changedAt } = await readMetadataFile(join(folderAbsolute, 'canvas.json'));
   const stamp = Math.max(changedAt, ...listed.map(({ updatedAt }) => updatedAt));
   const known = discovered.get(folderAbsolute);
@@ -87,7 +88,7 @@ export function hasScreenStates(folderAbsolute: string, stamp: number): boolean 
   return discovered.get(folderAbsolute)?.stamp === stamp;
 }
 
-/** Declared frames come first, in their order, and every other screen follows. */
+/** Declared frames come first, in their order, and the other screens follow while there is room. */
 export function planScreenCanvas({
   screens,
   metadata,
@@ -100,16 +101,17 @@ export function planScreenCanvas({
     const key = normalizeScreenEntry(entry);
     if (key !== '' && !isCanvasEntry(key) && !names.has(key)) names.set(key, name);
   }
-  const declared = metadata.frames.filter(({ entry }) => names.has(entry));
-  const framed = new Set(declared.map(({ entry }) => entry));
+  const declared = metadata.frames.flatMap(({ entry }) => (names.has(entry) ? entry : []));
+  const shown = new Set([...new Set([...declared, ...names.keys()])].slice(0, MAX_DESIGN_SCREENS));
+  const framed = new Set(declared);
   const others = [...names].flatMap(([entry, name]): ScreenCanvasFrame[] =>
-    framed.has(entry)
+    framed.has(entry) || !shown.has(entry)
       ? []
       : [{ entry, title: name || designScreenName(entry), caption: null, width: null, height: null, state: null }],
   );
   return {
     columns: metadata.columns ?? DEFAULT_COLUMNS,
-    frames: [...declared, ...others],
+    frames: [...metadata.frames.filter(({ entry }) => shown.has(entry)), ...others],
     sketches: metadata.sketches,
     orphanFrames: metadata.frames.flatMap(({ entry }) => (entry === '' || names.has(entry) ? [] : entry)),
   };

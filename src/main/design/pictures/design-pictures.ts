@@ -3,7 +3,7 @@ import { glob, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { VIDEO_PROJECT_MANIFEST, VIDEO_STUDIO_FILE } from '../../../lib/design/composition-manifest.ts';
 import { videoCaptureUrl } from '../../../lib/design/composition-scripts.ts';
-import { CANVAS_PATH } from '../../../lib/design/screen-entries.ts';
+import { CANVAS_PATH, MAX_DESIGN_SCREENS } from '../../../lib/design/screen-entries.ts';
 import type {
   DesignScreen,
   DesignScreenPicture,
@@ -22,7 +22,7 @@ import {
 import type { ScreenStateDiscovery } from '../preview/state-discovery.ts';
 import { resolveServedEntry, SERVED_FOLDER_ENTRY_FILE, servedFileUrl } from '../roots/served-folder.ts';
 import type { AuthoredWorkPlacement } from '../roots/work-places.ts';
-import { listDesignScreens } from '../screens.ts';
+import { listAllDesignScreens, listDesignScreens } from '../screens.ts';
 import { NO_PICTURE, type PagePhotographer } from './page-photographer.ts';
 
 const MIN_WIDTH = 96;
@@ -69,10 +69,10 @@ export class DesignPictures {
 
   /** The canvas comes first. A width of 0 leaves the pictures out; `force` takes them all anew. */
   async screens({ absolute }: AuthoredWorkPlacement, width?: number, force = false): Promise<DesignScreenPicture[]> {
-    const screens = await listDesignScreens(absolute);
+    const screens = await listAllDesignScreens(absolute);
     if (screens.length === 0) return [];
     const canvas = await this.#readCanvas(absolute, screens);
-    const listed = [screenCanvasScreen(canvas), ...screens];
+    const listed = [screenCanvasScreen(canvas), ...screens.slice(0, MAX_DESIGN_SCREENS)];
     if (width === 0) return listed.map((screen) => ({ ...screen, ...NO_PICTURE }));
     const stamp = await assetsStamp(absolute);
     const options = { width: pictureWidth(width), force };
@@ -82,7 +82,7 @@ export class DesignPictures {
   }
 
   async screenCanvas({ absolute, display }: AuthoredWorkPlacement): Promise<ScreenCanvasState> {
-    return screenCanvasStateOf(await this.#readCanvas(absolute, await listDesignScreens(absolute)), display);
+    return screenCanvasStateOf(await this.#readCanvas(absolute, await listAllDesignScreens(absolute)), display);
   }
 
   /** Also looks for what the screens can open, for the next time the canvas is read. */
