@@ -253,6 +253,16 @@ test('a side of a submodule is that side’s commit, not the one that is checked
   expect(repo.git('rev-parse', ':inner')).toBe(theirs);
 });
 
+test('of a large merge, each file that was staged with its markers says so', async () => {
+  using place = repositories();
+  const { repo } = place;
+  diverge(repo, Object.fromEntries(Array.from({ length: 101 }, (_, index) => [`${index}`, ['1\n', '2\n', '3\n']])));
+  await git.merge(repo.path, 'side');
+  repo.git('add', '-A');
+  const { changes } = await git.getStatus(repo.path);
+  expect(changes.filter(({ hasMarkers }) => hasMarkers)).toHaveLength(101);
+});
+
 test('a file that was staged with its markers says so, and taken back it is conflicted again', async () => {
   using place = repositories();
   const { repo } = place;

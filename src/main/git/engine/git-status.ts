@@ -76,21 +76,24 @@ async function markUnsettled(git: GitClient, changes: GitFileChange[]): Promise<
   const staged = changes.filter((change) => change.staged && !['conflicted', 'deleted'].includes(change.status));
   if (staged.length === 0) return changes;
   const settled = await settledStages(git);
-  const paths = staged.flatMap(({ path }) => (settled.has(path) ? [path] : [])).slice(0, MOST_LOOKED_INTO);
-  if (paths.length === 0) return changes;
+  const looked = staged.filter(({ path }) => settled.has(path));
   const search = ['grep', '--no-color', '--cached', '-lIz', '--full-name', '-E', '-e', '^(<{7}|>{7})( |$)', '--'];
-  // Git fails where it finds nothing.
-  const found = (await git.read(...search, ...paths.map(literalPath)).catch(() => '')).split('\0').filter(Boolean);
-  if (found.length === 0) return changes;
-  const tree = await git.ask('ls-tree', '--full-tree', '-z', 'HEAD', '--', ...found);
-  const committed = new Map(
-    Array.from(tree.matchAll(/(\d+) \w+ (\w+)\t([^\0]+)\0/g), ([, mode, hash, path]) => [path, `${mode} ${hash}`]),
-  );
-  for (const change of staged) {
-    const current = committed.get(change.path);
-    // A commit since then has ended the conflict.
-    const isOver = current !== undefined && current !== settled.get(change.path)?.['2'];
-    if (found.includes(change.path) && !isOver) change.hasMarkers = true;
+  for (let at = 0; at < looked.length; at += MOST_LOOKED_INTO) {
+    const part = looked.slice(at, at + MOST_LOOKED_INTO);
+    const paths = part.map(({ path }) => literalPath(path));
+    // Git fails where it finds nothing.
+    const found = (await git.read(...search, ...paths).catch(() => '')).split('\0').filter(Boolean);
+    if (found.length === 0) continue;
+    const tree = await git.ask('ls-tree', '--full-tree', '-z', 'HEAD', '--', ...found);
+    const committed = new Map(
+      Array.from(tree.matchAll(/(\d+) \w+ (\w+)\t([^\0]+)\0/g), ([, mode, hash, path]) => [path, `${mode} ${hash}`]),
+    );
+    for (const change of part) {
+      const current = committed.get(change.path);
+      // A commit since then has ended the conflict.
+      const isOver = current !== undefined && current !== settled.get(change.path)?.['2'];
+      if (found.includes(change.path) && !isOver) change.hasMarkers = true;
+    }
   }
   return changes;
 }
