@@ -24,6 +24,10 @@ const PAGES = {
     <select id=size><option>Small<option value=l>Large</select><input id=tick type=checkbox><input id=stuck type=checkbox disabled></form>
     <input id=city role=combobox aria-expanded=false oninput="setTimeout(() => cities.hidden = false, 200)">
     <ul id=cities role=listbox hidden onclick="city.value = event.target.textContent; hidden = true"><li>New York<li>York</ul>`,
+  '/choices': `<select id=year>${'<option>1999'.repeat(60)}</select>
+    <button id=zone role=combobox aria-expanded=false onclick="zones.hidden = false; setAttribute('aria-expanded', true)">Zone</button>
+    <ul id=zones role=listbox hidden onclick="zone.textContent = event.target.textContent; hidden = true">
+      ${Array.from({ length: 60 }, (_, index) => `<li role=option>Zone ${index}.`).join('')}</ul>`,
   '/secret': `<form><label>Password <input id=pw name=pw type=password oninput="setAttribute('value', value); this.mirror = { now: value }"></label></form>`,
   '/pointer': `${LOG}<body style="margin:0"><button id=plain onclick="note([event.isTrusted, event.detail, event.shiftKey])">Plain</button>
     <button id=under onclick="note('under')" style="position:absolute;top:100px">Under</button>
@@ -119,6 +123,14 @@ test('fields take real keys, and each answer says what they kept', async () => {
   expect(await Promise.all(atOnce)).toMatchObject([{ value: '#name' }, { value: '#notes' }]);
   const marked = `(({ left, top }) => document.elementFromPoint(parseFloat(left), parseFloat(top)).id)(document.getElementById('__tdl-agent-cursor').style)`;
   expect(await read(marked)).toBe('notes');
+});
+
+test('the last of many options is chosen, and what is not there is told from what is not shown', async () => {
+  const { use, open } = conversation();
+  await open('/choices');
+  expect(await use('select', { selector: '#zone', label: 'Zone 58.' })).toMatchObject({ value: 'Zone 58.' });
+  expect(await use('select', { selector: '#zone', label: 'Mars' })).toMatchObject({ selected: false, notShown: 40 });
+  expect(await use('select', { selector: '#year', label: '1800' })).toMatchObject({ selected: false, notShown: 20 });
 });
 
 test('a person who steps in keeps their words apart, and an agent waits until their hands rest', async () => {

@@ -48,7 +48,9 @@ export async function chooseCombobox(
     return refusal('the picker offered no options: its list was not found in any document of the page');
   const choice = pickComboboxOption(choices, query);
   const options = choices.slice(0, MAX_OFFERED).map(({ label }) => label);
-  if (!choice) return { ...refusal('no option matched what was asked for'), options };
+  const notShown = choices.length - options.length;
+  if (!choice)
+    return { ...refusal('no option matched what was asked for'), options, ...(notShown > 0 && { notShown }) };
 
   const click = await clickAgentTarget(page, choice);
   if (click['clicked'] !== true) return refusal(`the option could not be clicked: ${textOf(click, 'reason')}`);

@@ -16,6 +16,8 @@ import { referenceFor, resolveElement } from './references.ts';
 import { contentOf, isField, isPassword, labelOf, shownValue, type Field } from './texts.ts';
 
 const MAX_OPTIONS = 40;
+/** Of one list. Each gets a reference, by which it can be chosen. */
+const MAX_CHOICES = 1_000;
 const NOT_EDITABLE = 'element is not editable';
 /** Their keys work segments and sliders, in the order of the user's language. */
 const TYPES_WITHOUT_CARET = ['date', 'time', 'datetime-local', 'month', 'week', 'color', 'range'];
@@ -108,7 +110,8 @@ export function select({ selector, value, label, values }: PageRequests['select'
   );
   if (matches.length === 0) {
     const options = all.slice(0, MAX_OPTIONS).map((each) => ({ value: each.value, label: cutText(each.text, 120) }));
-    return { selected: false, reason: 'no option matched', options };
+    const notShown = all.length - options.length;
+    return { selected: false, reason: 'no option matched', options, ...(notShown > 0 && { notShown }) };
   }
   if (element.multiple) for (const option of all) option.selected = matches.includes(option);
   else element.selectedIndex = matches[0]?.index ?? -1;
@@ -158,7 +161,7 @@ export function listboxOptions() {
   const options = lists.flatMap((list) =>
     deepQueryAll('[role=option], [role=treeitem], [role=menuitem], option, li', list)
       .filter(isVisible)
-      .slice(0, MAX_OPTIONS),
+      .slice(0, MAX_CHOICES),
   );
   return {
     listboxes: lists.length,
