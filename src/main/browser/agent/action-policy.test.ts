@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { UnknownRecord } from '../../../lib/validation.ts';
-import { describeAgentSteps } from './action-sentence.ts';
+import { describeAgentAction, describeAgentSteps } from './action-sentence.ts';
 import { reviewBrowserAction, type BrowserActionTarget } from './action-policy.ts';
 import { agentTargetChange } from './action-target.ts';
 
@@ -80,4 +80,10 @@ test('a control may say more than when it was approved, but no other amount', ()
   );
   const changed = expect.stringContaining('(label)');
   expect(changes).toEqual([null, null, changed, changed]);
+});
+
+test('whoever allows an expression reads all of it, and one that is too long says so', () => {
+  const asked = (expression: string) => describeAgentAction('evaluate', { expression }, null);
+  expect(asked(`${'count();'.repeat(400)}sendMoney()`)).toMatch(/sendMoney\(\)$/);
+  expect(() => asked('x'.repeat(9_000))).toThrow('expression may have at most 8192 characters, and has 9000');
 });

@@ -1,5 +1,4 @@
 import { validateBrowserUrl } from '../../../lib/browser/addresses.ts';
-import { cutText } from '../../../lib/text-bounds.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { textOf, textsIn } from '../../../lib/wire-readers.ts';
 import type { BrowserActionTarget } from './action-policy.ts';
@@ -36,7 +35,7 @@ export function describeAgentAction(operation: string, input: UnknownRecord, tar
     case 'drag':
       return `Drag in the page:\n${json('from', 'to')}`;
     case 'evaluate':
-      return `Run this expression in the page:\n${cutText(requiredInputString(input, 'expression'), 2_000)}`;
+      return `Run this expression in the page:\n${requiredInputString(input, 'expression')}`;
     case 'navigate':
       return `Navigate the current tab to:\n${validateBrowserUrl(input['url'])}`;
     case 'reload':

@@ -17,7 +17,9 @@ export const agentSignedNumber = (value: unknown, fallback = 0): number =>
 
 export function requiredInputString(input: UnknownRecord, field: string, allowEmpty = false): string {
   const value = input[field];
-  if (typeof value === 'string' && value.length <= MAX_TEXT_INPUT && (allowEmpty || value !== '')) return value;
+  if (typeof value === 'string' && value.length > MAX_TEXT_INPUT)
+    throw new TypeError(`${field} may have at most ${MAX_TEXT_INPUT} characters, and has ${value.length}`);
+  if (typeof value === 'string' && (allowEmpty || value !== '')) return value;
   throw new TypeError(`${field} must be a string${allowEmpty ? '' : ' with content'}`);
 }
 
