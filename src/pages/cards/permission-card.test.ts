@@ -25,3 +25,9 @@ test.each([
   const texts = edits.map(({ before, after }) => `${before && `-${before}`}+${after}`);
   expect([...steps.map(({ text }) => text), about, ...texts].flat()).toEqual(['notes.ipynb', ...told]);
 });
+
+test('what a tool of a server is called with is read to its end', () => {
+  const sql = `${"INSERT INTO years VALUES ('quiet');\n".repeat(100)}DROP TABLE users`;
+  const request = { id: '1', sessionId: 's', permission: 'mcp__db__query', patterns: [], metadata: { input: { sql } } };
+  expect(askedFor(request, '/p').steps).toEqual([{ text: `sql: ${sql}` }]);
+});

@@ -29,8 +29,8 @@ import { CardFrame } from './card-frame.tsx';
 import { Deadline } from './deadline.tsx';
 import { insteadKey } from './left-words.ts';
 
-/** A whole file among a tool's arguments would push the answers out of sight. */
-const LONGEST_ARGUMENT = 1_000;
+/** Longer ones take long to be drawn, and nobody reads them. */
+const LONGEST_ARGUMENT = 100_000;
 /** No agent is there yet that could do something else instead. */
 const BEFORE_TURNS: readonly string[] = [EMPTY_FOLDER_PERMISSION, PROJECT_PROGRAMS_PERMISSION];
 
@@ -101,7 +101,9 @@ export function PermissionCard({
                   <li key={index} className={step.harm && 'harm'}>
                     <i>{steps.length > 1 && index + 1}</i>
                     {isCode ? (
-                      <code>{command === undefined ? showMarks(step.text) : marked(step)}</code>
+                      <code className={command === undefined ? 'argument' : undefined}>
+                        {command === undefined ? showMarks(step.text) : marked(step)}
+                      </code>
                     ) : (
                       <span>{showMarks(step.text)}</span>
                     )}
