@@ -12,17 +12,20 @@ import {
 import { MAX_TIMELINE_SECONDS } from '../../lib/video/fields.ts';
 import type { FilmEdit } from './film-edit.ts';
 
+const LOCKED = 'This lies on a locked track. Unlock the track to change it.';
+const AN_HOUR = 'A film holds at most an hour';
+
 /** What the toolbar and the keys do, to what is selected or lies under the playhead. */
 export class FilmActions {
   readonly #film: FilmEdit;
   readonly #fps: number;
-  readonly #onLocked: () => void;
+  readonly #tell: (message: string) => void;
 
-  /** `onLocked` tells why what lies on a locked track stays as it is. */
-  constructor(film: FilmEdit, fps: number, onLocked: () => void) {
+  /** `tell` is for what isn't done, or only in part. */
+  constructor(film: FilmEdit, fps: number, tell: (message: string) => void) {
     this.#film = film;
     this.#fps = fps;
-    this.#onLocked = onLocked;
+    this.#tell = tell;
   }
 
   split(): void {
@@ -36,7 +39,7 @@ export class FilmActions {
   remove(close: boolean): void {
     const selection = this.#film.selection.get();
     if (!selection || selection.kind === 'brush') return;
-    if (this.#isLocked(selection)) return this.#onLocked();
+    if (this.#isLocked(selection)) return this.#tell(LOCKED);
     this.#film.change(({ edit, captions }) => {
       if (selection.kind === 'caption') captions.splice(selection.index, 1);
       else if (edit && selection.kind === 'clip') removeVideoEditClip(edit, selection.id, close);
@@ -49,7 +52,7 @@ export class FilmActions {
   cut(): void {
     const selection = this.#film.selection.get();
     if (selection?.kind !== 'clip') return;
-    if (this.#isLocked(selection)) return this.#onLocked();
+    if (this.#isLocked(selection)) return this.#tell(LOCKED);
     this.#film.change((document) => cutFromFilm(document, selection.id));
     this.#film.select(null);
   }
@@ -64,7 +67,7 @@ export class FilmActions {
   nudge(frames: number): void {
     const selection = this.#film.selection.get();
     if (selection?.kind !== 'clip') return;
-    if (this.#isLocked(selection)) return this.#onLocked();
+    if (this.#isLocked(selection)) return this.#tell(LOCKED);
     this.#film.changeEdit((edit) => {
       const start = edit.clips.find(({ id }) => id === selection.id)?.start ?? 0;
       moveVideoEditClip(edit, selection.id, Math.max(0, start + frames / this.#fps), this.#fps);
@@ -90,18 +93,25 @@ export class FilmActions {
   /** At the playhead, or as near as there is room on the first track that fits. */
   place(asset: VideoEditAsset, at = this.#film.playhead.get(), trackId?: string): void {
     let added: string | undefined;
+    let loss = '';
     this.#film.changeEdit((edit) => {
       if (!edit.assets.some(({ id }) => id === asset.id)) edit.assets.push(asset);
       const kind = asset.kind === 'audio' ? 'audio' : 'video';
       const track = edit.tracks.find(({ id }) => id === trackId) ?? videoTrackFor(edit, kind);
       const clip = newVideoEditClip(asset, track.id, snapEditTime(at, this.#fps));
       const start = freePlace(edit, clip, clip.start);
-      if (start === undefined) return;
+      if (start === undefined) {
+        loss = `${AN_HOUR}, and this track has no room for ${asset.name}.`;
+        return;
+      }
+      if (asset.kind !== 'image' && clip.duration < asset.duration)
+        loss = `${AN_HOUR}, so the end of ${asset.name} is left out.`;
       clip.start = start;
       edit.clips.push(clip);
       edit.duration = Math.max(edit.duration, start + clip.duration);
       added = clip.id;
     });
+    if (loss) this.#tell(loss);
     if (added) this.#film.select({ kind: 'clip', id: added });
   }
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { VideoStudioDocument } from '../../lib/types/video.ts';
+import type { VideoEditAsset, VideoStudioDocument } from '../../lib/types/video.ts';
 import { OUTDATED_FILM, validateVideoStudio } from '../../lib/video/studio-document.ts';
 import { FilmActions } from './film-actions.ts';
 import { FilmEdit } from './film-edit.ts';
@@ -110,10 +110,28 @@ test('what lies on a locked track is not removed, and the reader hears why', asy
   const edit = { version: 1, background: 'black', duration: 4, tracks: [locked] };
   put(validateVideoStudio({ edit, captions: [{ text: 'kept', start: 0, end: 1, trackId: 'words' }] }));
   await vi.waitUntil(() => film.state.get()?.document.edit);
-  const onLocked = vi.fn();
+  const tell = vi.fn();
   film.select({ kind: 'caption', index: 0 });
-  new FilmActions(film, 30, onLocked).remove(false);
-  expect([film.state.get()?.document.captions.length, onLocked.mock.calls.length]).toEqual([1, 1]);
+  new FilmActions(film, 30, tell).remove(false);
+  expect([film.state.get()?.document.captions.length, tell.mock.calls.length]).toEqual([1, 1]);
+});
+
+test('what an hour has no room for is not left out without a word', async () => {
+  const { film, put, isOpen } = openFilm();
+  await isOpen();
+  put(validateVideoStudio({ edit: { version: 1, background: 'black', duration: 4 } }));
+  await vi.waitUntil(() => film.state.get()?.document.edit);
+  const told: string[] = [];
+  const talk = { id: 'talk', kind: 'video', name: 'talk.mp4', source: 'talk.mp4', duration: 2_400 } as VideoEditAsset;
+  const actions = new FilmActions(film, 30, (message) => told.push(message));
+  actions.place(talk, 0);
+  actions.place({ ...talk, id: 'next' }, 0);
+  actions.place({ ...talk, id: 'last' }, 2_400);
+  expect(film.state.get()?.document.edit?.clips.map(({ duration }) => duration)).toEqual([2_400, 1_200]);
+  expect(told).toEqual([
+    'A film holds at most an hour, and this track has no room for talk.mp4.',
+    'A film holds at most an hour, so the end of talk.mp4 is left out.',
+  ]);
 });
 
 test('looking at an agent’s change is saved, and is no step to take back', async () => {

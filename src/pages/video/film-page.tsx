@@ -66,10 +66,10 @@ function Opened({ place, film, state }: { place: WorkPlace; film: FilmEdit; stat
   const { api, notices } = workspace;
   const { document, manifest, savedAt, refusal } = state;
   const fps = manifest?.fps ?? 30;
-  const actions = useMemo(() => {
-    const message = 'This lies on a locked track. Unlock the track to change it.';
-    return new FilmActions(film, fps, () => notices.add({ id: 'locked-track', kind: 'info', message }));
-  }, [film, fps, notices]);
+  const actions = useMemo(
+    () => new FilmActions(film, fps, (message) => notices.add({ id: 'film-action', kind: 'info', message })),
+    [film, fps, notices],
+  );
   const selection = useStore(film.selection);
   const { job, start } = useExport(place);
   const [isExporting, setExporting] = useState(false);
