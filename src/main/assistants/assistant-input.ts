@@ -31,7 +31,6 @@ const MAX_ASSISTANT_NAME = 120;
 const MAX_ASSISTANT_DESCRIPTION = 2_000;
 const MAX_ASSISTANT_SCHEDULE_NAME = 120;
 const MAX_KNOWLEDGE = 500_000;
-const MAX_TIMES = 48;
 const MAX_CONNECTIONS = 50;
 const MAX_CONNECTION_SETUP = 4_000;
 const MAX_FALLBACKS = 8;
@@ -128,7 +127,7 @@ function sanitizeSchedule(value: unknown): AssistantSchedule | null {
   const isWeekday = (day: unknown): day is number => Number.isInteger(day) && Number(day) >= 0 && Number(day) <= 6;
   return {
     cadence,
-    times: canonicalTimes(Array.isArray(times) ? times.slice(0, MAX_TIMES) : []),
+    times: canonicalTimes(times),
     ...(Array.isArray(weekdays) && { weekdays: weekdays.filter(isWeekday) }),
     ...(typeof onceAt === 'number' && Number.isFinite(onceAt) && { onceAt }),
   };

@@ -186,6 +186,12 @@ test('what pages send is cut to what an assistant can hold', () => {
   expect(
     validateCreateInput({ name: 'A', color: 1, connections: [{ utilityId: 'u', label: 'L', required: 1 }] }),
   ).toEqual({ name: 'A', schedule: null, connections: [{ utilityId: 'u', label: 'L' }] });
+  // Every quarter of an hour, also in the afternoon.
+  const times = Array.from(
+    { length: 96 },
+    (_, slot) => `${Math.floor(slot / 4)}:${String((slot % 4) * 15).padStart(2, '0')}`,
+  );
+  expect(validateUpdateInput({ schedule: { cadence: 'daily', times } }).schedule?.times).toHaveLength(96);
   for (const [patch, message] of [
     [{ schedule: { cadence: 'yearly' } }, 'Schedule cadence is invalid'],
     [{ icon: '../../reroruv.db' }, 'Assistant icon must be a file name'],
