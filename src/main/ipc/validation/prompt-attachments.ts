@@ -8,8 +8,11 @@ const MAX_URL_LENGTH = 100 * 1024 * 1024;
 /** The files a page sends along with a prompt. */
 export function validatePromptAttachments(value: unknown): PromptAttachment[] {
   if (value === undefined || value === null) return [];
-  if (!Array.isArray(value) || value.length > MAX_ATTACHMENTS)
-    throw new TypeError(`Attachments must be an array of at most ${MAX_ATTACHMENTS} files`);
+  if (!Array.isArray(value)) throw new TypeError('Attachments must be an array');
+  if (value.length > MAX_ATTACHMENTS)
+    throw new TypeError(
+      `A message takes at most ${MAX_ATTACHMENTS} files. Put the others into a folder, and name that.`,
+    );
   return value.map((entry: unknown, index) => {
     const label = `Attachment ${index + 1}`;
     const { mime, url, filename } = assertRecord(entry, label);
