@@ -19,5 +19,6 @@ test('cuts never leave half a character', () => {
     '',
   ]);
   expect([lastText(text, 3), lastText(text, 4), lastText(text, 9)]).toEqual(['cd', '😀cd', text]);
+  expect([lastText(text, 5, '… '), lastText(text, 6, '… ')]).toEqual(['… cd', text]);
   expect([cutUtf8(text, 5), cutUtf8(text, 6), cutUtf8(text, 99), cutUtf8('é', 1)]).toEqual(['ab', 'ab😀', text, '']);
 });

@@ -12,11 +12,11 @@ export function cutText(text: string, max: number, mark = ''): string {
   return text.slice(0, wholeEnd(text, Math.max(0, max - mark.length))) + mark;
 }
 
-/** The end of a text. */
-export function lastText(text: string, max: number): string {
+/** The end of a text; `mark` begins one that was cut and counts towards the length. */
+export function lastText(text: string, max: number, mark = ''): string {
   if (text.length <= max) return text;
-  const start = text.length - max;
-  return text.slice(splitsPair(text, start) ? start + 1 : start);
+  const start = text.length - Math.max(0, max - mark.length);
+  return mark + text.slice(splitsPair(text, start) ? start + 1 : start);
 }
 
 /** The start of a text that takes at most so many bytes in UTF-8. */

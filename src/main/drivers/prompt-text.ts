@@ -20,7 +20,7 @@ export function prependHistoryRecap(text: string, historyRecap: string | undefin
 
 /** For an agent that forgets what it had not finished; empty when nothing was said. */
 export function cutOffNote(said: string): string {
-  const words = lastText(said.trim(), MAX_CUT_OFF_LENGTH);
+  const words = lastText(said.trim(), MAX_CUT_OFF_LENGTH, '… ');
   return words && `Your last answer may have been cut off. The user has read this much of it:\n${words}`;
 }
 

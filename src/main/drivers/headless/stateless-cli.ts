@@ -10,6 +10,7 @@ import { type CliSessionRecord, hashProjectPath } from '../cli-session.ts';
 import { PersistentCliDriver, type TurnStart } from '../persistent-cli.ts';
 
 const MAX_PROGRESS_LENGTH = 40_000;
+const FIRST_STEPS_GONE = '[Your first steps are left out here.]\n';
 const MAX_DETAIL_LENGTH = 2_000;
 
 /** What the user asked for, through all the runs it takes. */
@@ -180,7 +181,7 @@ export abstract class StatelessCliDriver extends PersistentCliDriver {
     const steps = answers.flatMap(({ parts }) => parts.flatMap(stepOf));
     if (!task || steps.length === 0) return undefined;
     return [
-      `Your work on this task so far:\n${lastText(steps.join('\n'), MAX_PROGRESS_LENGTH)}`,
+      `Your work on this task so far:\n${lastText(steps.join('\n'), MAX_PROGRESS_LENGTH, FIRST_STEPS_GONE)}`,
       ...task.results.map((result) => `Earlier interaction result, already dealt with:\n${result}`),
     ].join('\n\n');
   }

@@ -4,6 +4,7 @@ import type { CliParseResult } from '../../../lib/types/driver.ts';
 import { RunMessage } from '../headless/run-message.ts';
 
 const MAX_TRANSCRIPT_LENGTH = 12_000;
+const BEGINNING_GONE = '[The beginning of the conversation is left out.]\n';
 
 /** A message from which the next recap of the conversation starts. */
 export function compactionResult(
@@ -27,7 +28,7 @@ export function endOfTranscript(messages: readonly AgentMessage[]): string {
     const text = parts.flatMap(wordsOf).join('\n').trim();
     return text ? [`${role === 'user' ? 'USER' : 'ASSISTANT'}: ${text}`] : [];
   });
-  return lastText(entries.join('\n\n'), MAX_TRANSCRIPT_LENGTH);
+  return lastText(entries.join('\n\n'), MAX_TRANSCRIPT_LENGTH, BEGINNING_GONE);
 }
 
 export function buildLocalCompactionSummary(messages: readonly AgentMessage[]): string {

@@ -169,7 +169,7 @@ export class AssignmentWorkers {
       'The worker turn ended without submitting its deterministic task report.',
       [
         `Worker thread ${id} became idle while Assignment task ${task.id} was still running.`,
-        ...(said ? [`Its last words, which nobody has answered: ${lastText(said, MAX_LAST_WORDS)}`] : []),
+        ...(said ? [`Its last words, which nobody has answered: ${lastText(said, MAX_LAST_WORDS, '… ')}`] : []),
       ],
       `worker-unreported-idle-${sessionId ?? id}`,
     );
