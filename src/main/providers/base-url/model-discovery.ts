@@ -23,6 +23,7 @@ const LIST_LIFETIME_MS = 24 * 60 * 60_000;
 const TIMEOUT_MS = 15_000;
 const MAX_REASON_LENGTH = 300;
 const MAX_LIST_BYTES = 16 * 1_048_576;
+const MOST_PAGES = 50;
 
 export interface DiscoveryOptions extends EndpointAccess {
   modelsPath?: string | undefined;
@@ -47,8 +48,19 @@ export class ModelDiscovery {
     const key = JSON.stringify([url, apiKey, headers]);
     const known = this.#lists.get(key);
     if (!force && known && Date.now() - known.fetchedAt < LIST_LIFETIME_MS) return known.models;
-    const models = parseModelsResponse(await this.#fetch(url, options));
-    this.#lists.set(key, { fetchedAt: Date.now(), models });
+    const first = await this.#fetch(url, options);
+    const pages = [first];
+    // Anthropic tells 20 models at a time.
+    for (let last = lastOf(first); last !== undefined && pages.length < MOST_PAGES;) {
+      const next = new URL(url);
+      next.searchParams.set('after_id', last);
+      // Some say that there is more, and have no way to it.
+      const page = await this.#fetch(next.href, options).catch(() => undefined);
+      pages.push(page);
+      last = lastOf(page) === last ? undefined : lastOf(page);
+    }
+    const models = parseModelsResponse(pages.flatMap(extractModelList));
+    if (pages.at(-1) !== undefined) this.#lists.set(key, { fetchedAt: Date.now(), models });
     return models;
   }
 
@@ -112,6 +124,10 @@ export function parseModelsResponse(body: unknown): DiscoveredModel[] {
   }
   return [...models.values()];
 }
+
+/** Of a page behind which there are more. */
+const lastOf = (body: unknown): string | undefined =>
+  (isRecord(body) && body['has_more'] === true && textOf(body, 'last_id')) || undefined;
 
 function extractModelList(body: unknown): readonly unknown[] {
   if (Array.isArray(body)) return body;

@@ -36,6 +36,16 @@ test('a list of models keeps the first of each id, and only a context that is on
   ]);
 });
 
+test('a list that an endpoint tells page by page is read to its end', async () => {
+  const { url, asked } = await serve((response) => {
+    const after = new URL(asked.at(-1)?.url ?? '', 'http://a').searchParams.get('after_id');
+    const [id, has_more] = after === null ? ['a', true] : after === 'a' ? ['b', true] : ['c', false];
+    response.end(JSON.stringify({ data: [{ id }], has_more, last_id: id }));
+  });
+  const models = await new ModelDiscovery().discoverBaseUrlModels(url);
+  expect(models.map(({ id }) => id)).toEqual(['a', 'b', 'c']);
+});
+
 test.each<[string, unknown, unknown]>([
   [
     'auto',
