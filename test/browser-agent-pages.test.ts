@@ -26,7 +26,8 @@ const PAGES = {
     <ul id=cities role=listbox hidden onclick="city.value = event.target.textContent; hidden = true"><li>New York<li>York</ul>`,
   '/choices': `<select id=year>${'<option>1999'.repeat(60)}</select>
     <button id=zone role=combobox aria-expanded=false onclick="zones.hidden = false; setAttribute('aria-expanded', true)">Zone</button>
-    <ul id=zones role=listbox hidden onclick="zone.textContent = event.target.textContent; hidden = true">
+    <ul id=zones role=listbox hidden
+      onclick="zone.textContent = event.target.textContent; hidden = true; zone.setAttribute('aria-expanded', false)">
       ${Array.from({ length: 60 }, (_, index) => `<li role=option>Zone ${index}.`).join('')}</ul>`,
   '/secret': `<form><label>Password <input id=pw name=pw type=password oninput="setAttribute('value', value); this.mirror = { now: value }"></label></form>`,
   '/pointer': `${LOG}<body style="margin:0"><button id=plain onclick="note([event.isTrusted, event.detail, event.shiftKey])">Plain</button>
