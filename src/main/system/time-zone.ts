@@ -16,10 +16,20 @@ export function followTimeZone(everyMs = CHECK_MS): () => void {
     const mark = markOfZone();
     if (mark !== undefined && mark === known) return;
     known = mark;
-    // There is nothing to delete: the runtime asks the system anew whenever this variable is touched.
-    delete process.env['TZ'];
+    askAnew();
   }, everyMs).unref();
   return () => clearInterval(timer);
+}
+
+/** The zone that a program gets which this process starts now. */
+export function currentTimeZone(): string {
+  if (process.env['TZ'] === undefined) askAnew();
+  return Intl.DateTimeFormat().resolvedOptions().timeZone;
+}
+
+/** There is nothing to delete: the runtime asks the system whenever this variable is touched. */
+function askAnew(): void {
+  delete process.env['TZ'];
 }
 
 function markOfZone(): string | undefined {

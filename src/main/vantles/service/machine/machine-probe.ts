@@ -9,6 +9,7 @@ import {
 } from '../../../../lib/vantles/service-protocol.ts';
 import { runProgram } from '../../../base/run-program.ts';
 import { darwinAvailableBytes } from '../../../base/system-memory.ts';
+import { currentTimeZone } from '../../../system/time-zone.ts';
 import { serviceRevision } from '../service-paths.ts';
 import type { FoundHarness, HarnessDiscovery } from './harness-discovery.ts';
 
@@ -49,7 +50,7 @@ export class MachineProbe {
       ...machine,
       home: homedir(),
       isSuperuser: process.getuid?.() === 0,
-      timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+      timezone: currentTimeZone(),
       specs: {
         hostname: hostname(),
         ...machine,
