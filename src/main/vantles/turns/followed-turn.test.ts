@@ -446,6 +446,7 @@ const limit = (time: string) => ({ type: 'turn.failed', error: { message: `You'v
 test.each([
   ['codex', limit('Try again at 2:05 PM.')],
   ['codex', limit('Try again at Jan 2nd, 2026 2:05 PM.')],
+  ['codex', limit('Try again in 2 hours 5 minutes.')],
   ['claude-code', { ...result, is_error: true, result: "You've hit your limit · resets 2:05pm (Asia/Tokyo)" }],
 ])(
   'a limit that %s names ends by the clock of the machine that says so, whenever that is read: %j',

@@ -7,7 +7,7 @@ import { errorText } from '../../../lib/error-text.ts';
 import { LineReader } from '../../../lib/formats/line-reader.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
-import type { ProviderIssue } from '../../../lib/providers/provider-issue.ts';
+import { isUsageResetWaitIssue, parseUsageResetAt, type ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import { lastText } from '../../../lib/text-bounds.ts';
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage, ToolPart } from '../../../lib/types/agent-message.ts';
@@ -524,7 +524,7 @@ export class FollowedTurn {
 
   /** In this order: a crash in between leaves a turn that is read again, and no word is lost. */
   async #settle(outcome: TurnOutcome): Promise<void> {
-    await this.#parts.settle(this, outcome, this.#failure);
+    await this.#parts.settle(this, outcome, this.#failure && countedFrom(this.#printedAt, this.#failure));
     const { usedSoFar } = this.#session;
     if (usedSoFar) this.binding.session.usedSoFar = usedSoFar;
     await this.#parts.bindings.write({ ...this.binding, finished: true });
@@ -537,6 +537,14 @@ export class FollowedTurn {
     this.cards.close();
     this.#parts.over(this);
   }
+}
+
+/** "Try again in 4 hours" counts from when that was written. */
+function countedFrom(writtenAt: number, failure: TurnFailure): TurnFailure {
+  const { issue } = failure;
+  const retryAt =
+    issue && isUsageResetWaitIssue(issue) ? parseUsageResetAt(issue.rawError ?? issue.message, writtenAt) : undefined;
+  return issue && retryAt !== undefined ? { ...failure, issue: { ...issue, retryAt } } : failure;
 }
 
 function endOf(text: string): RunEnd {
