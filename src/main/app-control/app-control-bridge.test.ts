@@ -30,4 +30,7 @@ test('a call of an agent lasts as long as its work, unless the window goes away'
   const lost = bridge.requestAppControl(commit);
   window.contents.reload();
   await expect(lost).rejects.toThrow('may have been done');
+  // The next page has loaded, and can't hear yet.
+  await vi.waitFor(() => expect(window.contents.isLoadingMainFrame()).toBe(false));
+  await expect(bridge.requestAppControl(commit)).rejects.toThrow('No running');
 });

@@ -25,7 +25,13 @@ export class AppControlBridge {
   }
 
   register(ipc: TrustedIpcMain): void {
-    ipc.handle('appControl:ready', ({ sender }) => void this.#readyPages.add(sender.id));
+    ipc.handle('appControl:ready', ({ sender }) => {
+      this.#readyPages.add(sender.id);
+      const stopListening = sender.onDocumentEnded(() => {
+        stopListening();
+        this.#readyPages.delete(sender.id);
+      });
+    });
     ipc.handle('appControl:respond', (_event, requestId, sent) => {
       const answer = assertRecord(sent, 'App control answer');
       const pending = this.#pending.get(requireString(requestId, 'Request ID'));
