@@ -307,7 +307,9 @@ test('a worker that waits stands below its lead, and what waits for the reader i
 test('a report is mended by hand, set aside, and the audit is offered again', async () => {
   const page = await plan('Keep connections');
   await page.getByRole('button', { name: 'Edit', exact: true }).click();
-  await page.getByRole('group', { name: 'Finding 2' }).getByRole('button', { name: 'Remove' }).click();
+  // The next one takes its place at once.
+  const finding = page.getByRole('group', { name: 'Finding 1' });
+  await finding.getByRole('button', { name: 'Remove' }).dblclick({ delay: 60 });
   await page.getByRole('textbox', { name: 'In short' }).fill('One leak is left.');
   await page.getByRole('button', { name: 'Save' }).click();
   await page.getByRole('article').getByText('One leak is left.').waitFor();

@@ -4,13 +4,14 @@ import { commentingOf } from '../studio/commenting.ts';
 import { nameOfElement, type ElementComment } from '../state/element-comments.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
+import { dropSecondClick } from '../ui/second-click.ts';
 
 /** The comments on elements that go with the message, under the numbers of their pins. */
 export function AttachedComments({ thread, comments }: { thread: Thread; comments: readonly ElementComment[] }) {
   const commenting = commentingOf(useWorkspace());
   return (
     comments.length > 0 && (
-      <div className="files">
+      <div className="files" onClickCapture={dropSecondClick}>
         {comments.map((comment, index) => (
           <span key={comment.id} className="file" title={comment.words}>
             <b className="fact">{index + 1}</b>

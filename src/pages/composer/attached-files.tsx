@@ -8,6 +8,7 @@ import type { DraftFile } from '../state/drafts.ts';
 import type { PictureMark } from '../state/picture-marks.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { later } from '../ui/later.tsx';
+import { dropSecondClick } from '../ui/second-click.ts';
 
 const MarksDialog = later(async () => (await import('./marks-dialog.tsx')).MarksDialog);
 
@@ -40,7 +41,7 @@ export function AttachedFiles({
           const text = pasted.get(file.path);
           const fits = joinedText(written, text).length <= MOST_PROMPT_CHARACTERS;
           return (
-            <span key={file.path} className="file" title={file.path}>
+            <span key={file.path} className="file" title={file.path} onClickCapture={dropSecondClick}>
               <Face url={pictureAddress(file.path, thread)?.url} />
               <span className="cut">{file.name}</span>
               {text !== undefined && (

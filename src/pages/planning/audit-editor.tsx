@@ -1,5 +1,6 @@
 import { type AuditFinding, type AuditReportContent, SEVERITIES } from '../../lib/types/planning/audit-report.ts';
 import { Pick } from '../ui/pick.tsx';
+import { dropSecondClick } from '../ui/second-click.ts';
 import { EditSheet, EditText } from './editing.tsx';
 
 /** The words of a report and its findings. What was read and run stays as the auditor told it. */
@@ -52,7 +53,7 @@ function FindingFields({
   return (
     <fieldset className="phase-fields">
       <legend>Finding {number}</legend>
-      <button type="button" className="quiet small" onClick={onRemove}>
+      <button type="button" className="quiet small" onClickCapture={dropSecondClick} onClick={onRemove}>
         Remove
       </button>
       <Pick

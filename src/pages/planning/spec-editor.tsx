@@ -8,6 +8,7 @@ import {
 } from '../../lib/types/planning/spec.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Pick } from '../ui/pick.tsx';
+import { dropSecondClick } from '../ui/second-click.ts';
 import { EditSheet, EditText } from './editing.tsx';
 
 type Texts = {
@@ -110,7 +111,7 @@ function PhaseFields({
   return (
     <fieldset className="phase-fields">
       <legend>{name}</legend>
-      <button type="button" className="quiet small" onClick={onRemove}>
+      <button type="button" className="quiet small" onClickCapture={dropSecondClick} onClick={onRemove}>
         Remove
       </button>
       <EditText label="Title" lines={1} value={title} onChange={(next) => onChange({ ...phase, title: next })} />
@@ -206,5 +207,7 @@ function Field({
 }
 
 function Remove({ what, onClick }: { what: string; onClick: () => void }) {
-  return <IconButton label={`Remove ${what}`} icon={X} title="Remove" onClick={onClick} />;
+  return (
+    <IconButton label={`Remove ${what}`} icon={X} title="Remove" onClickCapture={dropSecondClick} onClick={onClick} />
+  );
 }
