@@ -47,7 +47,9 @@ describe('sensitiveFileTargets', () => {
 
   it('reads a long list to its end, and what follows a long text', () => {
     expect(found({ paths: [...Array<string>(100).fill('x'), '.env'] })).toEqual(['/p/.env']);
-    expect(found({ command: `cat > data <<E\n${'a row\n'.repeat(20_000)}E\ncat .env` })).toEqual(['/p/.env']);
+    const rows = 'a row\n'.repeat(20_000);
+    for (const command of [`cat > data <<E\n${rows}E\ncat .env`, `printf '${rows}' > data; cat .env`])
+      expect(found({ command })).toEqual(['/p/.env']);
   });
 
   it('reads paths, patches and search patterns, never prose', () => {

@@ -22,7 +22,6 @@ export function sensitiveFileTargets(
 ): SensitiveFileTarget[] {
   const MAX_TARGETS = 64;
   const MAX_PATH = 4_096;
-  const MAX_COMMAND = 65_536;
   const MAX_NESTED_COMMANDS = 3;
   const MAX_NESTED_INPUTS = 6;
   const PATH_KEYS = new Set([
@@ -216,7 +215,7 @@ export function sensitiveFileTargets(
           if ((ends.get(mark) ?? 0) <= row) return opening;
           // It may also be handed on to one, as in `cat <<E | bash`.
           const readers = [
-            /[^|;&]*$/.exec(line.slice(0, at))?.[0] ?? '',
+            line.slice(0, at).split(/[|;&]/).at(-1) ?? '',
             ...line
               .slice(at + opening.length)
               .split('|')
@@ -257,7 +256,6 @@ export function sensitiveFileTargets(
   const commandTargets = (text: string, depth: number): void => {
     if (depth > MAX_NESTED_COMMANDS) return;
     const command = withoutHeredocs(text, depth).replace(/\\\r?\n/g, ' ');
-    if (command.length > MAX_COMMAND) return;
     for (const match of command.matchAll(/\$\(([^()]*)\)|`([^`]*)`/g))
       commandTargets(match[1] ?? match[2] ?? '', depth + 1);
     let executable = '';
