@@ -99,7 +99,8 @@ export class FilmActions {
       const kind = asset.kind === 'audio' ? 'audio' : 'video';
       const track = edit.tracks.find(({ id }) => id === trackId) ?? videoTrackFor(edit, kind);
       const clip = newVideoEditClip(asset, track.id, snapEditTime(at, this.#fps));
-      const start = freePlace(edit, clip, clip.start);
+      // At the end of the hour nothing is left of it.
+      const start = clip.duration < 1 / this.#fps ? undefined : freePlace(edit, clip, clip.start);
       if (start === undefined) {
         loss = `${AN_HOUR}, and this track has no room for ${asset.name}.`;
         return;

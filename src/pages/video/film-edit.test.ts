@@ -127,10 +127,12 @@ test('what an hour has no room for is not left out without a word', async () => 
   actions.place(talk, 0);
   actions.place({ ...talk, id: 'next' }, 0);
   actions.place({ ...talk, id: 'last' }, 2_400);
+  actions.place({ ...talk, id: 'late' }, 3_600);
   expect(film.state.get()?.document.edit?.clips.map(({ duration }) => duration)).toEqual([2_400, 1_200]);
   expect(told).toEqual([
     'A film holds at most an hour, and this track has no room for talk.mp4.',
     'A film holds at most an hour, so the end of talk.mp4 is left out.',
+    'A film holds at most an hour, and this track has no room for talk.mp4.',
   ]);
 });
 
