@@ -114,6 +114,7 @@ test('fields take real keys, and each answer says what they kept', async () => {
     ['press', { key: 'enter' }, { keyCode: 'Enter' }],
     ['query', { selector: '#name', properties: ['value'] }, { elements: [{ properties: { value: '' } }] }],
     ['query', { text: 'go', role: 'button' }, { count: 1 }],
+    ['snapshot', { maxText: 4 }, { snapshot: { text: 'Name', truncated: true } }],
     ['query', { selector: 'form', maxText: 4 }, { elements: [{ text: 'Name… [16 characters in all]' }] }],
     ['evaluate', { expression: '"x".repeat(5000)' }, { value: expect.stringMatching(/^x{3200}… \[5000 char/) }],
   ];

@@ -54,7 +54,7 @@ export async function readSnapshot(view: View, input: UnknownRecord): Promise<Un
         url: textOf(report, 'url') ?? url,
         title: textOf(report, 'title') ?? '',
         ...(text && { text }),
-        ...((report['truncated'] === true || text?.length === MAX_FRAME_TEXT) && { truncated: true }),
+        ...(report['truncated'] === true && { truncated: true }),
       };
       frames.push({ frame, url, name, elements: rows.length, ...(frame && embedded) });
       if (frame === 0) own = report;

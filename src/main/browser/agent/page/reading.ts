@@ -24,12 +24,13 @@ export function snapshot({ interactiveOnly, maxElements, maxText }: PageRequests
   const candidates = roots
     .flatMap((root) => [...root.querySelectorAll(interactiveOnly ? CONTROLS : READABLE)])
     .filter((element) => !ownerMark(element) && !element.matches('input[type=hidden i]'));
+  const text = maxText > 0 && document.body ? textOf(document.body, maxText + 1) : '';
   const { scrollHeight, scrollWidth } = document.scrollingElement ?? document.documentElement;
   return {
     url: location.href,
     title: document.title,
     readyState: document.readyState,
-    text: maxText > 0 && document.body ? textOf(document.body, maxText) : '',
+    text: cutText(text, maxText),
     scroll: {
       x: Math.round(scrollX),
       y: Math.round(scrollY),
@@ -48,7 +49,7 @@ export function snapshot({ interactiveOnly, maxElements, maxText }: PageRequests
       })),
     }),
     count: candidates.length,
-    truncated: candidates.length > maxElements,
+    truncated: candidates.length > maxElements || text.length > maxText,
     elements: candidates.slice(0, maxElements).map((element) => describe(element, layers, places)),
   };
 }
