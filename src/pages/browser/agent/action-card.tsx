@@ -52,7 +52,7 @@ export function ActionCard({ card, thread, focus }: CardProps) {
         <>
           <dt>Action</dt>
           <dd>
-            <code>{textOf(metadata, 'description')}</code>
+            <code className="argument">{textOf(metadata, 'description')}</code>
           </dd>
         </>
       )}
