@@ -539,7 +539,9 @@ test('a message for the next turn is sent there once the run is over, and is for
   await engine.threadManager.upsertMessages(TEST_PROJECT, 'thread', [...steps, answered, stopped, ...silent]);
   await engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Rather tile it');
   const told = [...runs.values()].at(-1)!.args.join(' ');
-  expect(told).toMatch(/Mend the roof[^]*user: 1\. Which slate\?\n {3}- Green[^]*Rather tile it/);
+  expect(told).toMatch(
+    /The end of the previous conversation:[^]*Mend the roof[^]*user: 1\. Which slate\?\n {3}- Green[^]*Rather tile it/,
+  );
   expect(told).not.toMatch(/known-there|paint|Tear/);
   expect(JSON.stringify(await engine.threadManager.loadMessages(TEST_PROJECT, 'thread'))).toContain(
     'The beginning of this conversation',

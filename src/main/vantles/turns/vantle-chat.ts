@@ -49,6 +49,7 @@ const UNDER_WAY = 'This Vantle already has an active turn for this chat.';
 const RECAP_MESSAGES = 24;
 const RECAP_LENGTH = 80_000;
 const RECAP_OPENING = 'Previous conversation:\n';
+const RECAP_IN_PART = 'The end of the previous conversation:\n';
 /** Systems take no longer argument; the recap gives way to the user's own words. */
 const MAX_ARGUMENT_BYTES = 120_000;
 const MAX_WINDOWS_ARGUMENT_BYTES = 24_000;
@@ -500,7 +501,7 @@ export class VantleChat {
     }
   }
 
-  /** The end of the conversation. The thread says so when that is not all of it. */
+  /** The end of the conversation. The thread and the agent hear of it when that is not all. */
   async #recap({ projectId, id }: Thread, prompt: AgentMessage, room: number): Promise<string> {
     const { engine } = this.#parts;
     const stored = await engine.threadManager.loadMessages(projectId, id);
@@ -514,10 +515,10 @@ export class VantleChat {
     });
     const newest = spoken.slice(-RECAP_MESSAGES);
     const words = newest.join('\n\n');
-    const told = lastBytes(lastText(words, RECAP_LENGTH), room - RECAP_OPENING.length - 2);
-    if (newest.length < spoken.length || told.length < words.length)
-      await tellLeftOut(engine, projectId, id, ['The beginning of this conversation']);
-    return told && RECAP_OPENING + told;
+    const told = lastBytes(lastText(words, RECAP_LENGTH), room - RECAP_IN_PART.length - 2);
+    if (newest.length === spoken.length && told.length === words.length) return told && RECAP_OPENING + told;
+    await tellLeftOut(engine, projectId, id, ['The beginning of this conversation']);
+    return told && RECAP_IN_PART + told;
   }
 
   /** The user may have renamed it since the turn began. */
