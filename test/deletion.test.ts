@@ -340,7 +340,11 @@ test('a project goes with its folder while its agent fills that without a pause'
   ])
     await dialog.getByText(loss).waitFor();
   await dialog.getByRole('checkbox', { name: 'Delete the folder from the disk too' }).click();
-  await dialog.getByText(/^It holds what is nowhere else: [\d,]+ files? with changes in no commit and what git ignores \(\.tdl\/\)\.$/).waitFor();
+  await dialog
+    .getByText(
+      /^It holds what is nowhere else: [\d,]+ files? with changes in no commit and what git ignores \(\.tdl\/\)\.$/,
+    )
+    .waitFor();
   await app.screenshot('delete-project-at-work');
   await dialog.getByRole('button', { name: 'Delete' }).click();
   await dialog.waitFor({ state: 'detached' });
