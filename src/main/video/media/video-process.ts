@@ -1,4 +1,5 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import { AwakeTimer } from '../../base/awake-timer.ts';
 import { resolveFfmpegPath } from '../../base/ffmpeg-path.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
 
@@ -35,10 +36,10 @@ export async function startVideoProcess(
   const completion = new Promise<string>((resolve, reject) => {
     let report = '';
     const stop = (): void => void child.kill('SIGKILL');
-    const deadline = isFed ? undefined : setTimeout(stop, DEADLINE_MS);
+    const deadline = isFed ? undefined : new AwakeTimer(stop, DEADLINE_MS);
     signal.addEventListener('abort', stop, { once: true });
     const settled = (): void => {
-      clearTimeout(deadline);
+      deadline?.stop();
       signal.removeEventListener('abort', stop);
     };
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
