@@ -79,7 +79,13 @@ export class MediaGenerationService {
     await this.#options.vault.remove(mediaProviderTokenRef(providerId));
   }
 
-  async generate(craft: MediaCraft, ref: MediaModelRef, input: UnknownRecord): Promise<GeneratedMedia> {
+  /** The run is over once `save` has its file: should the app end before, the next request for the same goes on with it. */
+  async generate<Saved>(
+    craft: MediaCraft,
+    ref: MediaModelRef,
+    input: UnknownRecord,
+    save: (media: GeneratedMedia) => Promise<Saved>,
+  ): Promise<Saved> {
     const { providerId } = (await this.#options.config()).mediaGeneration;
     if (providerId === '')
       throw new Error('No generation provider is configured. The user chooses one in Settings, Design, Generation.');
@@ -93,33 +99,29 @@ export class MediaGenerationService {
     addKeyMask(token);
     const provider = (this.#options.createProvider ?? createProvider)(providerId, token);
     const call = { ref, input, timeoutMs: MEDIA_GENERATION_TIMEOUT_MS[craft] };
-    return { ...((await this.#finishEarlier(provider, call)) ?? (await this.#run(provider, call))), providerLabel };
+    let run = await this.#runs.takeOver(call);
+    let media = run && (await this.#finish(provider, call, run));
+    try {
+      media ??= await provider.generate({ ...call, onBegun: (begun) => this.#runs.note(call, (run = begun)) });
+      return await save({ ...media, providerLabel });
+    } finally {
+      if (run) await this.#runs.forget(run);
+    }
   }
 
   /** An agent that the end of the app has cut off asks for the same again, which is on its way and paid for. */
-  async #finishEarlier(
+  async #finish(
     provider: MediaProviderClient,
     call: MediaGenerationCall,
+    earlier: MediaRun,
   ): Promise<Omit<GeneratedMedia, 'providerLabel'> | undefined> {
-    const earlier = await this.#runs.takeOver(call);
-    if (!earlier) return undefined;
     try {
       return await provider.generate({ ...call, earlier });
     } catch (error) {
       // It has failed, or its file is gone by now.
       Logger.info('A media run of before the last start came to nothing', { run: earlier.id, error: errorText(error) });
-      return undefined;
-    } finally {
       await this.#runs.forget(earlier);
-    }
-  }
-
-  async #run(provider: MediaProviderClient, call: MediaGenerationCall): Promise<Omit<GeneratedMedia, 'providerLabel'>> {
-    let run: MediaRun | undefined;
-    try {
-      return await provider.generate({ ...call, onBegun: (begun) => this.#runs.note(call, (run = begun)) });
-    } finally {
-      if (run) await this.#runs.forget(run);
+      return undefined;
     }
   }
 }

@@ -151,13 +151,16 @@ test('a run that the end of the app has cut off is not paid for twice', async ()
   const runs = join(settings, 'design/media-runs.json');
   const call = { kind: 'image', prompt: 'A lighthouse' };
   /** As the agent asks once more after the next start. */
-  const askAgain = async (id: string) => {
-    const begun = Promise.withResolvers<void>();
-    const generate: MediaProviderClient['generate'] = ({ onBegun }) =>
-      new Promise(() => void onBegun?.({ id, statusUrl: null }).then(begun.resolve));
+  const askAgain = async (id: string, isSaving = false) => {
+    const reached = Promise.withResolvers<void>();
+    const end = () => (reached.resolve(), new Promise<never>(() => undefined));
+    const generate: MediaProviderClient['generate'] = async ({ onBegun }) => {
+      await onBegun?.({ id, statusUrl: null });
+      return isSaving ? { url: FILE, jobId: id } : end();
+    };
     const dying = new MediaGenerationService({ ...options, createProvider: () => ({ generate }) });
-    void new MediaOperations({ ...places, service: dying }).generate(call, context);
-    await begun.promise;
+    void new MediaOperations({ ...places, service: dying, fetch: end }).generate(call, context);
+    await reached.promise;
     writeFileSync(runs, readFileSync(runs, 'utf8').replace(/i-\d+-/, 'i-4194303-'));
     asked.length = 0;
     await operations.generate(call, context);
@@ -165,6 +168,7 @@ test('a run that the end of the app has cut off is not paid for twice', async ()
   };
   answers = [{ id: 'r7', status: 'processing' }];
   expect(await askAgain('r7')).toEqual(['GET /v1/predictions/r7', 'GET /v1/predictions/r7']);
+  expect(await askAgain('r6', true)).toEqual(['GET /v1/predictions/r6']);
   // The provider has deleted its file meanwhile.
   answers = [{ id: 'r8', status: 'succeeded', output: null }];
   expect(await askAgain('r8')).toEqual(['GET /v1/predictions/r8', 'POST /v1/models/acme/paint/predictions']);

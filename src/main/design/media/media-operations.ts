@@ -84,24 +84,25 @@ export class MediaOperations {
       );
     const kind = (await this.#options.sessionKind(context)) ?? 'design';
     const place = await this.#options.places.find(context, kind, input['directory']);
-    const generated = await this.#options.service.generate(craft, ref, request);
-    const saved = await saveDesignMedia({
-      directory: place.absolute,
-      source: generated.url,
-      name: name ?? model.replaceAll(/[^a-z\d]+/gi, '-'),
-      fetch: this.#options.fetch,
-    }).catch((cause: unknown) => {
-      // It is paid for, and the provider keeps it for a while.
-      const made = `${generated.providerLabel} has made the file, but it could not be saved: ${errorText(cause)}`;
-      throw new Error(`${made}\nGet it with save-media instead of another run: ${generated.url}`, { cause });
+    return this.#options.service.generate(craft, ref, request, async ({ url, providerLabel }) => {
+      const saved = await saveDesignMedia({
+        directory: place.absolute,
+        source: url,
+        name: name ?? model.replaceAll(/[^a-z\d]+/gi, '-'),
+        fetch: this.#options.fetch,
+      }).catch((cause: unknown) => {
+        // It is paid for, and the provider keeps it for a while.
+        const made = `${providerLabel} has made the file, but it could not be saved: ${errorText(cause)}`;
+        throw new Error(`${made}\nGet it with save-media instead of another run: ${url}`, { cause });
+      });
+      const answer = answerFor(saved, place);
+      return {
+        ...answer,
+        model,
+        provider: providerLabel,
+        note: `Generated the ${saved.kind} with ${model} on ${providerLabel} and saved it into ${place.display}. Reference it as "${answer.reference}". Preview the folder to check it renders, and look at it before describing it.`,
+      };
     });
-    const answer = answerFor(saved, place);
-    return {
-      ...answer,
-      model,
-      provider: generated.providerLabel,
-      note: `Generated the ${saved.kind} with ${model} on ${generated.providerLabel} and saved it into ${place.display}. Reference it as "${answer.reference}". Preview the folder to check it renders, and look at it before describing it.`,
-    };
   }
 }
 
