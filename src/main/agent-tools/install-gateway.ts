@@ -5,7 +5,6 @@ import {
 } from '../../lib/utilities/app-utility-ids.ts';
 import { GATEWAY_TOOL_NAMES } from '../../lib/gateway/gateway-tools.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
-import type { UtilityCredential } from '../../lib/types/utility.ts';
 import { ChatEngineDeliverables } from '../chat/chat-engine/utilities/chat-engine-deliverables.ts';
 import { ChatEngineSearchNudges } from '../chat/chat-engine/utilities/chat-engine-search-nudges.ts';
 import { ChatEngineUtilities } from '../chat/chat-engine/utilities/chat-engine-utilities.ts';
@@ -26,20 +25,14 @@ import { requestMcpSignIn } from '../chat/chat-engine/cards/chat-engine-mcp-sign
 export function installGateway(core: Core, utilities: Omit<Utilities, 'gateway'>): UtilityOrchestrationService {
   const { storage, vault, chatEngine, agentSecrets, scopeTool } = core;
   const { registry, editor, oauth, footprint, changed } = utilities;
-  const forgetSecrets = (utilityIds: readonly string[], credentials: readonly UtilityCredential[]) =>
-    Promise.allSettled([
-      ...utilityIds.map((id) => oauth.forget(id)),
-      ...credentials.map(({ secretRef }) => vault.remove(secretRef)),
-    ]);
   const gateway = new UtilityOrchestrationService({
     storage,
     registry,
     vault,
     oauth,
     afterInstall: async (outcomes) => {
-      const removedIds = outcomes.flatMap(({ removed }) => removed.map(({ id }) => id));
-      await forgetSecrets(
-        removedIds,
+      await editor.forgetSecrets(
+        outcomes.flatMap(({ removed }) => removed),
         outcomes.flatMap(({ releasedCredentials }) => releasedCredentials),
       );
       await footprint.reconcile();

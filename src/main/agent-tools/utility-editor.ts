@@ -81,17 +81,22 @@ export class UtilityEditor {
     await this.#forget(await this.#deps.registry.deleteProjectScoped(projectId));
   }
 
-  /** What went with a thread or a project. A secret that can't be removed keeps no other from it. */
   async #forget(removed: readonly Utility[]): Promise<void> {
     if (removed.length === 0) return;
-    const { vault, oauth, footprint } = this.#deps;
-    await Promise.allSettled(
-      removed.flatMap((utility) => [
-        oauth.forget(utility.id, utility),
-        ...utility.credentials.map(({ secretRef }) => vault.remove(secretRef)),
-      ]),
-    );
-    await footprint.reconcile();
+    await this.forgetSecrets(removed);
+    await this.#deps.footprint.reconcile();
+  }
+
+  /** Of utilities that the registry no longer has. A secret that can't be removed keeps no other from it. */
+  async forgetSecrets(
+    removed: readonly Utility[],
+    credentials = removed.flatMap((utility) => utility.credentials),
+  ): Promise<void> {
+    const { vault, oauth } = this.#deps;
+    await Promise.allSettled([
+      ...removed.map((utility) => oauth.forget(utility.id, utility)),
+      ...credentials.map(({ secretRef }) => vault.remove(secretRef)),
+    ]);
   }
 
   /** A credential with a known id gets the new value under its old reference. */

@@ -38,7 +38,7 @@ export interface UtilityInstallOutcome {
   utility: Utility;
   action: 'installed' | 'updated';
   /** The duplicates that the install dropped. */
-  removed: { id: string; name: string }[];
+  removed: Utility[];
   /** Those that the replaced and dropped entries held and the new one does not; their values are still in the vault. */
   releasedCredentials: UtilityCredential[];
 }
@@ -122,7 +122,7 @@ export class UtilityRegistryService {
         return {
           utility,
           action: existing ? 'updated' : 'installed',
-          removed: duplicates.map(({ id, name }) => ({ id, name })),
+          removed: duplicates,
           releasedCredentials: [existing, ...duplicates]
             .flatMap((gone) => gone?.credentials ?? [])
             .filter(({ secretRef }) => !held.has(secretRef)),

@@ -63,7 +63,7 @@ export class UtilityManagement {
     turn.ended.throwIfAborted();
     const outcomes = await this.#services.registry.installMany(definitions, { consolidate: true });
     const { installed, updated } = await this.#adopt(turn, outcomes, 'Scoped utility install folder was not written:');
-    const removed = outcomes.flatMap((outcome) => outcome.removed);
+    const removed = outcomes.flatMap((outcome) => outcome.removed.map(summaryOf));
     await this.#audit(turn, 'utility.managed', {
       action: 'install_bundle',
       utilityIds: outcomes.map(({ utility }) => utility.id),
