@@ -108,6 +108,7 @@ export function startVantles(core: Core, utilities?: Utilities): Vantles {
   });
   const media = new VantleMedia(service, core.projectManager);
   startRootOperations(core, { service, transfers, previews });
+  core.onQuit('before', 'copies between machines', () => transfers.appEnds());
   core.onQuit('services', 'connections to Vantles', async () => {
     await previews.dispose();
     await service.disposeAll();

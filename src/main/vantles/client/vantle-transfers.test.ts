@@ -123,6 +123,24 @@ test('What the end of the app leaves of a copy is known to the next start, and n
   expect(await unfinished.cutShort()).toMatchObject([{ vantleId: 'far', root: join(there, 'new'), path: '' }]);
 });
 
+test('A folder whose copy breaks off with the connections of an app that quits is known to the next start', async () => {
+  const unfinished = new UnfinishedCopies(storage);
+  const copy = async (isQuitting: boolean) => {
+    const target = { targetVantleId: 'far', targetRoot: join(there, String(isQuitting)) };
+    const quitting = start();
+    const { id } = await quitting.review({ sourceVantleId: 'local', sourceRoot: here, ...target });
+    meanwhile = ({ operation }) => {
+      if (operation !== 'write') return;
+      if (isQuitting) quitting.appEnds();
+      throw new Error('The connection was closed.');
+    };
+    await expect(quitting.execute(id)).rejects.toThrow('holds only a part');
+    return (await unfinished.list()).filter(({ root }) => root === target.targetRoot);
+  };
+  expect(await copy(false)).toEqual([]);
+  expect(await copy(true)).toHaveLength(1);
+});
+
 test('A reviewed folder is copied once, with what was made since', async () => {
   mkdirSync(join(here, '.tdl/tmp/much'), { recursive: true });
   symlinkSync('src/large', join(here, 'link'));

@@ -55,6 +55,7 @@ export class VantleTransfers {
   readonly #unfinished: UnfinishedCopies;
   /** The name under which an entry is copied now. */
   #staged: string | undefined;
+  #appEnds = false;
 
   constructor(service: Pick<VantleService, 'workspace'>, storage: JsonStoreStorage) {
     this.#service = service;
@@ -64,6 +65,11 @@ export class VantleTransfers {
   /** What would be cut off in the middle, should the app end. */
   tasks(): string[] {
     return this.#current === undefined ? [] : [`Copy ${this.#current}`];
+  }
+
+  /** A copy that this breaks off fails where nobody hears of it any more: the next start tells. */
+  appEnds(): void {
+    this.#appEnds = true;
   }
 
   /** Does something in a folder of any machine. */
@@ -147,14 +153,14 @@ export class VantleTransfers {
           await this.#transferEntry(source, target, entry);
         }
       } catch (error) {
+        if (!this.#appEnds) await this.#unfinished.end(copy);
         // It would pass for the whole folder, and stands in the way of the next try.
         throw new Error(
           `${systemFailuresInWords(errorText(error))} Delete ${target.root}, which holds only a part, or choose another folder.`,
           { cause: error },
         );
-      } finally {
-        await this.#unfinished.end(copy);
       }
+      await this.#unfinished.end(copy);
       return review;
     });
   }
