@@ -3,6 +3,8 @@ import { validateAuditReportContent } from '../../../lib/planning/audit-report.t
 import type { Thread } from '../../../lib/types/thread.ts';
 import { assertRecord } from '../../../lib/validation.ts';
 import { isUnderWay } from '../../../lib/workspace/thread-status.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { awaitsReview } from '../../chat/chat-engine/turns/work-end.ts';
 import type { ThreadManager } from '../../threads/thread-manager.ts';
 import { threadIds } from '../../ipc/validation/fields.ts';
 import type { AssignmentEngine } from '../assignments/assignment-engine.ts';
@@ -14,19 +16,22 @@ interface AuditChannels extends DocumentChannels {
   audits: AuditEngine;
   assignments: AssignmentEngine;
   threadManager: Pick<ThreadManager, 'getThread' | 'setStatus' | 'setAuditState'>;
+  chatEngine: Pick<ChatEngine, 'engineeringLifecycle'>;
 }
 
 type Address = [projectId: string, threadId: string];
 
 /** What the user makes of an audit: the offer, and the report that came of it. */
 export function registerAuditHandlers(channels: AuditChannels): void {
-  const { ipc, audits, assignments, threadManager } = channels;
+  const { ipc, audits, assignments, threadManager, chatEngine } = channels;
   registerReportHandlers(channels);
   const { auditCycle } = assignments;
-  /** Its work is finished unless something else was going on. */
+  /** Its work is finished unless something else was going on, or another document waits for the user. */
   const finish = async (...thread: Address): Promise<Thread> => {
     const settled = await threadManager.setAuditState(...thread, null);
-    return settled.status === 'spec' ? threadManager.setStatus(...thread, 'completed') : settled;
+    return settled.status === 'spec' && !awaitsReview(chatEngine, settled)
+      ? threadManager.setStatus(...thread, 'completed')
+      : settled;
   };
 
   ipc.handle('audit:complete', async (_event, ...ids) => {
@@ -36,7 +41,9 @@ export function registerAuditHandlers(channels: AuditChannels): void {
     if (status !== 'report_ready' && status !== 'available') return finish(...thread);
     await auditCycle.complete(...thread);
     const lead = await threadManager.setAuditState(...thread, null);
-    return isUnderWay(lead.status) ? lead : threadManager.setStatus(...thread, 'completed');
+    return isUnderWay(lead.status) || awaitsReview(chatEngine, lead)
+      ? lead
+      : threadManager.setStatus(...thread, 'completed');
   });
 
   ipc.handle('audit:retract', async (_event, ...ids) => {

@@ -86,9 +86,22 @@ test('an Assignment is shown as the page has it, and stays as it was', async () 
 test('the user accepts the audit of finished work, takes that back and hides the offer', async () => {
   const { engine: assignments, threads, database } = home;
   const audits = new AuditEngine(database, new FeatureFiles(new StorageEngine({ root: home.root }), database));
-  registerAuditHandlers({ ipc, assignments, audits, threadManager: threads, openInEditor });
+  const engineeringLifecycle = new EngineeringLifecycleEngine(database);
+  registerAuditHandlers({
+    ipc,
+    assignments,
+    audits,
+    threadManager: threads,
+    openInEditor,
+    chatEngine: { engineeringLifecycle },
+  });
   await expect(invoke('audit:retract', ...THREAD)).rejects.toThrow('no accepted audit report to retract');
   await threads.setStatus(...THREAD, 'spec');
+  engineeringLifecycle.select(...THREAD, { stages: ['spec'] });
+  engineeringLifecycle.start(...THREAD, 'spec', 'spec_approval');
+  // The specification waits still.
+  expect(await invoke('audit:dismiss', ...THREAD)).toMatchObject({ status: 'spec' });
+  engineeringLifecycle.cancel(...THREAD);
   expect(await invoke('audit:dismiss', ...THREAD)).toMatchObject({ status: 'completed' });
 
   const report = await audits.create({

@@ -118,7 +118,10 @@ export const goodEnd = (host: ChatEngine, thread: Thread): ThreadStatus =>
   awaitsReview(host, thread) ? 'spec' : 'completed';
 
 /** A document that waited for the user before the turn does so still. A loop sees to its own audits. */
-export function awaitsReview(host: ChatEngine, { projectId, id, auditState, settings }: Thread): boolean {
+export function awaitsReview(
+  host: Pick<ChatEngine, 'engineeringLifecycle'>,
+  { projectId, id, auditState, settings }: Thread,
+): boolean {
   const { humanGate } = host.engineeringLifecycle.get(projectId, id) ?? {};
   if (humanGate !== undefined && humanGate !== 'terminal_failure') return true;
   return auditState === 'report_ready' && !settings?.loopMode;
