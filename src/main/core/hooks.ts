@@ -9,8 +9,11 @@ export class CoreHooks {
   readonly threadDeleted = new Hook<[projectId: string, threadId: string]>('thread deleted');
   /** Its agents and their commands are stopped, and its folder goes next, if it can: the time to end what writes there. */
   readonly projectFolderLeaving = new Hook<[projectId: string]>('folder of a project being deleted');
-  /** Before the project's threads and its row go: the time to end what still runs for it. */
-  readonly projectDeleting = new Hook<[projectId: string]>('project being deleted');
+  /**
+   * Before the project's threads and its row go: the time to end what still runs for it. `folders` are the names of its folder on
+   * this machine, which may be gone by now: the one it was opened by, and where that has led.
+   */
+  readonly projectDeleting = new Hook<[projectId: string, folders: ReadonlySet<string>]>('project being deleted');
   /** A thread, project or assistant went to the archive or came back. */
   readonly archiveChanged = new Hook('archive changed');
   /** Its row is gone; its folder below the configuration root goes next. */

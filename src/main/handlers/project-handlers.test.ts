@@ -122,13 +122,14 @@ async function start(databasePath = ':memory:') {
     },
   };
   const progress: string[] = [];
+  const leaving: string[] = [];
   const projectDeletion = new ProjectDeletionQueue((job) =>
     deleteProjectCascade(
       {
         ...context,
         backgroundIo,
         stopWork: async () => writers.forEach((stop) => stop()),
-        onDeleting: async () => {},
+        onDeleting: async (_, folders) => void leaving.push(...folders),
         onDeleted: async () => {},
         onFreedSpace() {},
       },
@@ -154,6 +155,7 @@ async function start(databasePath = ':memory:') {
     work,
     writers,
     progress,
+    leaving,
     scopeManager,
   };
 }
@@ -327,7 +329,9 @@ test('deleting a project can erase its folder, and refuses before it has erased 
 
   await symlink(await folder('disk/linked'), join(home, 'linked'));
   const linked = await app.invoke('project:create', { name: 'Linked', path: join(home, 'linked') });
+  app.leaving.length = 0;
   await app.invoke('project:delete', linked.id, true);
+  expect(app.leaving).toEqual([join(home, 'linked'), join(home, 'disk/linked')]);
   expect([await readdir(join(home, 'disk')), await readdir(home)]).toEqual([
     [],
     expect.not.arrayContaining(['linked']),

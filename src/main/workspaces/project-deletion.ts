@@ -4,10 +4,11 @@ import { isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { ScopeBoard } from '../../lib/types/scope.ts';
 import { errorText } from '../../lib/error-text.ts';
 import type { Project, ProjectDeletionProgress } from '../../lib/types/project.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import type { Log } from '../base/logger.ts';
 import { Logger } from '../base/logger.ts';
-import { canonicalPath, isInside } from '../base/contained-path.ts';
+import { canonicalPath, formerPlace, isInside } from '../base/contained-path.ts';
 import { isFolder } from '../base/stored-files.ts';
 import type { ProjectDeletionJob } from './project-deletion-queue.ts';
 import { MANAGED_CLONES_FOLDER } from './project-clone.ts';
@@ -33,7 +34,7 @@ export interface ProjectDeletionServices {
   /** Ends what goes on there, before its folder goes. */
   stopWork: (project: Project) => Promise<void>;
   /** Before the threads go. */
-  onDeleting: (projectId: string) => Promise<void>;
+  onDeleting: (projectId: string, folders: ReadonlySet<string>) => Promise<void>;
   onDeleted: (projectId: string) => Promise<void>;
   onFreedSpace: () => void;
   log?: Log;
@@ -70,6 +71,8 @@ export async function deleteProjectCascade(
   const enter = (phase: 'folder' | 'browsers' | 'threads' | 'project' | 'cleanup') =>
     report({ projectId, status: 'progress', phase });
   const project = await services.projectManager.getProject(projectId);
+  // Once it is gone, nobody can tell where a link has led.
+  const folders = new Set(hasFolderHere(project) ? [project.path, await formerPlace(project.path)] : []);
 
   // Before anything is erased: a refusal must leave the folder where it is.
   const managed = services.scopeManager
@@ -94,7 +97,7 @@ export async function deleteProjectCascade(
   } else await removeWorktrees();
 
   enter('browsers');
-  await services.onDeleting(projectId);
+  await services.onDeleting(projectId, folders);
 
   enter('threads');
   const { swept, unresolved } = await services.threadManager.deleteAllThreadsInProject(projectId, (done, total) =>

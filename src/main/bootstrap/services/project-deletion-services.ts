@@ -89,7 +89,8 @@ export function createProjectDeletion({
       await agentProcesses.endProcessesIn(path);
       await hooks.projectFolderLeaving.run(id);
     },
-    onDeleting: (projectId: string) => featuresInstalled.then(() => hooks.projectDeleting.run(projectId)),
+    onDeleting: (projectId: string, folders: ReadonlySet<string>) =>
+      featuresInstalled.then(() => hooks.projectDeleting.run(projectId, folders)),
     onDeleted: (projectId: string) => hooks.projectDeleted.run(projectId),
     onFreedSpace: () => reclaimer.noteFreedSpace(),
   };

@@ -8,7 +8,6 @@ import {
   type WorktreeRegistration,
 } from '../../../lib/types/scope.ts';
 import type { ScopeWorktreeProgress } from '../../../lib/types/scope-worktree.ts';
-import { hasFolderHere } from '../../../lib/workspace/project-folder.ts';
 import type { Windows } from '../../../shell/index.ts';
 import { reportAutoAnswer } from '../../chat/chat-engine/cards/card-thread.ts';
 import type { GitRecorder } from '../../checkpoints/changes-by-hand.ts';
@@ -44,7 +43,7 @@ interface ScopeServiceOptions {
   windows: Windows;
   projectManager: ProjectManager;
   scopeManager: ScopeManager;
-  hooks: Pick<CoreHooks, 'projectDeleting' | 'projectFolderLeaving'>;
+  hooks: Pick<CoreHooks, 'projectDeleting'>;
   work: WorkUnderWay;
   /** These need the scopes' folders themselves, and are made after. */
   later: {
@@ -111,12 +110,9 @@ export function createScopeServices({
     recordAutoAnswer: (report) => reportAutoAnswer(later.chatEngine, report),
   });
   const projectPrograms = new ProjectPrograms(storage);
-  // Once its folder is gone, nobody can tell where a link has led.
-  for (const leaving of [hooks.projectFolderLeaving, hooks.projectDeleting])
-    leaving.add(async (projectId) => {
-      const project = await projectManager.getProject(projectId);
-      if (hasFolderHere(project)) await projectPrograms.forgetProject(project.path);
-    });
+  hooks.projectDeleting.add(async (_, folders) => {
+    for (const folder of folders) await projectPrograms.forgetProject(folder);
+  });
   const projectTrust = new ProjectTrust(projectPrograms, (...question) =>
     scopeConfirmations.requestPrograms(...question),
   );
