@@ -87,6 +87,17 @@ test('of the projects in a folder, its own comes first', async () => {
   expect((await projects.listProjectsIn(outer)).map(({ path }) => path)).toEqual([outer, inner]);
 });
 
+test('a repository is that of a project in it, and of none that has one of its own', async () => {
+  const repo = TestRepository.create(join(home, 'unpacked'));
+  const own = TestRepository.create(join(repo.path, 'site'));
+  const part = await folder('unpacked/packages/app');
+  const ownerOf = async (path: string) => (await projects.findByRepository(path))?.path;
+  await projects.createProject({ name: 'Site', path: own.path });
+  expect([await ownerOf(own.path), await ownerOf(repo.path)]).toEqual([own.path, undefined]);
+  await projects.createProject({ name: 'App', path: part });
+  expect(await ownerOf(repo.path)).toBe(part);
+});
+
 test('git ignores the scratch folder also where the repository and its list were made later', async () => {
   const path = await folder('new-app');
   await projects.createProject({ name: 'New app', path });

@@ -18,6 +18,7 @@ import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import type { ProjectDatabase } from '../database/repositories/project-repo.ts';
 import { canonicalPath, isInside } from '../base/contained-path.ts';
 import { isFolder } from '../base/stored-files.ts';
+import { gitFolderAround } from '../git/git-folder.ts';
 import type { RepositoryService } from '../git/repository-service.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import { readIconDataUrl, removeIconFile, storeCustomIconFile, storeIconFile } from './project-icon-files.ts';
@@ -121,6 +122,14 @@ export class ProjectManager {
       if (isInside(root, place)) found.push({ project, place });
     }
     return found.toSorted((left, right) => left.place.length - right.place.length).map(({ project }) => project);
+  }
+
+  /** Whose files the repository of this checkout has. Other projects in there may have one of their own. */
+  async findByRepository(checkout: string): Promise<Project | undefined> {
+    const repository = await gitFolderAround(checkout);
+    for (const project of await this.listProjectsIn(checkout))
+      if ((await gitFolderAround(project.path)) === repository) return project;
+    return undefined;
   }
 
   /** The home of standalone chats. */

@@ -116,10 +116,8 @@ export function createScopeServices({
   const projectTrust = new ProjectTrust(projectPrograms, (...question) =>
     scopeConfirmations.requestPrograms(...question),
   );
-  const projectAt = async (directory: string) => {
-    const [project = { name: basename(directory), path: directory }] = await projectManager.listProjectsIn(directory);
-    return project;
-  };
+  const projectAt = async (directory: string) =>
+    (await projectManager.findByRepository(directory)) ?? { name: basename(directory), path: directory };
   programsQuestion.isAllowed = async (directory) => projectTrust.isGiven((await projectAt(directory)).path);
   programsQuestion.ask = async (directory) => {
     const project = await projectAt(directory);
