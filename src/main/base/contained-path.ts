@@ -29,7 +29,10 @@ export async function formerPlace(folder: string): Promise<string> {
   try {
     return await canonicalPath(folder);
   } catch {
+    const above = dirname(folder);
+    // A drive of Windows may be gone as a whole.
+    if (above === folder) return folder;
     const target = await readlink(folder).catch(() => undefined);
-    return resolve(await formerPlace(dirname(folder)), target ?? basename(folder));
+    return resolve(await formerPlace(above), target ?? basename(folder));
   }
 }
