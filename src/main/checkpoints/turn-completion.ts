@@ -708,10 +708,10 @@ async function withUserChanges(
 ): Promise<CheckpointSnapshot> {
   const { projectRoot, git, createdAt: since } = opening;
   const head = git?.head;
-  if (!head || head === now.git?.head) return store.userRestores.applyTo(opening);
+  if (!head || head === now.git?.head) return store.userRestores.applyTo(opening, now);
   const pulled = await pulledSince(projectRoot, { head, since }).catch(() => ({ paths: [], edited: [] }));
   for (const path of pulled.paths) store.userRestores.note(projectRoot, path, now.files[path]);
-  const found = store.userRestores.applyTo(opening);
+  const found = store.userRestores.applyTo(opening, now);
   const brought = await mapConcurrent(pulled.edited, MOST_GIT_READS, async ([path, commit]) => {
     const [earlier, content] = await Promise.all([
       committedContent(projectRoot, head, path),

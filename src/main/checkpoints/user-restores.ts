@@ -38,16 +38,16 @@ export class UserRestores {
     for (const [path, , { at, file }] of moved) paths?.set(path, { at, file: file && { ...file, path } });
   }
 
-  /** The baseline of a turn, with what was restored while it ran. */
-  applyTo(before: CheckpointSnapshot): CheckpointSnapshot {
+  /** The baseline of a turn, with what was restored while it ran. `now` tells which new files are followed there. */
+  applyTo(before: CheckpointSnapshot, now = before): CheckpointSnapshot {
     const later = this.#restoredIn(before.projectRoot).filter(([, { at }]) => at >= before.createdAt);
     if (later.length === 0) return before;
     const files = { ...before.files };
     const own = this.#restores.get(before.projectRoot);
     for (const [path, { file }] of later) {
       if (!file) delete files[path];
-      // Of what is new in a part of the folder, nobody knows whether it is followed here.
-      else if (own?.has(path) || files[path]) files[path] = { ...file, path };
+      // What is new in a part of the folder may be ignored here.
+      else if (own?.has(path) || files[path] || now.files[path]) files[path] = { ...file, path };
     }
     return { ...before, files };
   }

@@ -1139,12 +1139,18 @@ test.concurrent('a part of a project that is opened as another one has the same 
   const next = await turns.begin('next');
   await scene.pause();
   const [{ threadId, id }] = ends as [TurnCheckpoint, TurnCheckpoint];
-  const removeByHand = async () => rmSync(join(turns.project, 'data/b.csv'));
+  const changeFiles = async () => {
+    rmSync(join(turns.project, 'data/b.csv'));
+    scene.save('data/pasted.csv');
+  };
   await scene.run(
     'make',
     async () => {
       await turns.checkpoints.undoTurn('part', threadId, id, 'before');
-      await changeByHand(turns.checkpoints, 'part', join(turns.project, 'data'), removeByHand, () => ['b.csv']);
+      await changeByHand(turns.checkpoints, 'part', join(turns.project, 'data'), changeFiles, () => [
+        'b.csv',
+        'pasted.csv',
+      ]);
     },
     next,
   );
