@@ -1,3 +1,4 @@
+import { sep } from 'node:path';
 import type { CheckpointChange, CheckpointFile, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import {
   canGoAnyway,
@@ -464,12 +465,14 @@ async function othersAtWork(
   const [part] = parts;
   if (!part || shared.length === 0) return [];
   const { projectRoot } = part.before;
+  const files = shared.map((path) => `${projectRoot}/${path}`.replaceAll('/', sep));
   const since = Math.min(...parts.map(({ createdAt }) => createdAt));
   const rows = await store.queryRows<{ title: string }>(
     `SELECT DISTINCT threads.title FROM turn_checkpoints r JOIN threads ON threads.id = r.thread_id, json_each(r.data, '$.changes') entry
      WHERE r.thread_id <> ? AND ${SINCE_AROUND_FOLDER} AND json_extract(r.data, '$.completedAt') >= ?
-       AND json_extract(r.data, '$.before.projectRoot') || '/' || json_extract(entry.value, '$.path') IN (SELECT value FROM json_each(?))`,
-    [part.threadId, since, projectRoot, since, JSON.stringify(shared.map((path) => `${projectRoot}/${path}`))],
+       AND replace(json_extract(r.data, '$.before.projectRoot') || '/' || json_extract(entry.value, '$.path'), '/', '${sep}')
+         IN (SELECT value FROM json_each(?))`,
+    [part.threadId, since, projectRoot, since, JSON.stringify(files)],
     0,
   );
   return rows.map(({ title }) => title);
