@@ -61,7 +61,7 @@ test('a project that is deleted leaves nothing to another one in its folder', as
   expect([await programs.isTrusted(root), await mayLook()]).toEqual([true, false]);
   await programs.mayLoad('claude-code', root, { settings: { permissionLevel: 'full_access' } } as TurnSendOptions);
   expect(await mayLook()).toBe(true);
-  await new ProjectPrograms(storage).forgetProject(root);
+  await new ProjectPrograms(storage).forgetProject(new Set([root]));
   expect([await programs.isTrusted(root), await mayLook()]).toEqual([false, false]);
   await rm(root, { recursive: true });
 });
@@ -122,7 +122,7 @@ test('what a project has forbidden stays forbidden until the user lets it go, wh
   await forbid();
   expect((await state())[1]).toEqual(['Bash(git push)', 'WebFetch']);
   await forbid();
-  await programs.forgetProject(root);
+  await programs.forgetProject(new Set([root]));
   expect(await state()).toEqual([[], []]);
   await rm(root, { recursive: true });
 });
@@ -257,9 +257,7 @@ test('a project that was opened through a link is trusted as long as it is there
   renameSync(folder, moved);
   await programs.followProject(link, moved);
   expect([await programs.isTrusted(folder), await programs.isTrusted(moved)]).toEqual([false, true]);
-  rmSync(link);
-  symlinkSync(moved, link);
-  await programs.forgetProject(link);
+  await programs.forgetProject(new Set([link, moved]));
   expect(await programs.isTrusted(moved)).toBe(false);
 });
 

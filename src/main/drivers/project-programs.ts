@@ -200,15 +200,14 @@ export class ProjectPrograms {
     ProjectPrograms.#gitIsFree.delete(projectPath);
   }
 
-  /** Other files may come to lie in the folder of a project that is deleted. */
-  async forgetProject(projectPath: string): Promise<void> {
-    const place = await placeOf(projectPath);
-    this.#forgetTurns(place);
-    await releasePrograms(place);
-    // Earlier versions of the app also knew it by its link.
-    const names = [place, projectPath];
+  /** Other files may come to lie in the folder of a project that is deleted, or where a link to it was. */
+  async forgetProject(folders: ReadonlySet<string>): Promise<void> {
+    for (const folder of folders) {
+      this.#forgetTurns(folder);
+      await releasePrograms(folder);
+    }
     const others = (record: Record<string, unknown>) =>
-      Object.fromEntries(Object.entries(record).filter(([key]) => !names.includes(folderIn(key))));
+      Object.fromEntries(Object.entries(record).filter(([key]) => !folders.has(folderIn(key))));
     await this.#allowed.update((allowed) => {
       const kept = { ...others(allowed), ...(FORBIDDEN in allowed && { [FORBIDDEN]: others(forbiddenIn(allowed)) }) };
       return isDeepStrictEqual(kept, allowed) ? undefined : kept;

@@ -110,9 +110,7 @@ export function createScopeServices({
     recordAutoAnswer: (report) => reportAutoAnswer(later.chatEngine, report),
   });
   const projectPrograms = new ProjectPrograms(storage);
-  hooks.projectDeleting.add(async (_, folders) => {
-    for (const folder of folders) await projectPrograms.forgetProject(folder);
-  });
+  hooks.projectDeleting.add((_, folders) => projectPrograms.forgetProject(folders));
   const projectTrust = new ProjectTrust(projectPrograms, (...question) =>
     scopeConfirmations.requestPrograms(...question),
   );
