@@ -620,6 +620,7 @@ test('a session is told of a conversation once, unless its harness knows it', as
   expect(missed).not.toContain('The first request');
 
   // What it had said when it was stopped, it has forgotten.
+  await aMoment();
   const half: AgentMessage = {
     id: 'a3',
     role: 'assistant',
