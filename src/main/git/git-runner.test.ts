@@ -5,7 +5,7 @@ import { isolateGit, repositories, TestRepository } from '../../../test/support/
 import { readProjectEntries } from '../editor/project-file-listing.ts';
 import { runGit } from '../workspaces/scope-worktree/worktree-git.ts';
 import { GitService } from './engine/git-service.ts';
-import { guardOf, programsQuestion } from './git-runner.ts';
+import { guardOf, programsQuestion, runGitProgram } from './git-runner.ts';
 import { filesAt, ProjectRepositories } from './project-listing.ts';
 import { receiptGit } from './receipt-git.ts';
 import { repositoryPrograms } from './repository-programs.ts';
@@ -205,9 +205,7 @@ test('nor does a git that is too old for the usual way of settings', async () =>
   repo.git('config', 'core.fsmonitor', `touch ${at('ran')}; false`);
   repo.git('config', 'filter.own.clean', `touch '${at('ran')}'; cat`);
   utimesSync(join(repo.path, 'a.txt'), 1, 1);
+  expect((await runGitProgram(repo.path, ['ls-files', 'a.txt'])).stdout.toString()).toBe('a.txt\n');
   expect((await new GitService().getStatus(repo.path)).changes).toEqual([]);
   expect(existsSync(at('ran'))).toBe(false);
-  // There such a name can't be given back to git.
-  repo.git('config', 'filter.a=b.clean', `touch ${at('ran')}`);
-  await expect(new GitService().getStatus(repo.path)).rejects.toThrow('unreadable name');
 });

@@ -159,9 +159,6 @@ export function hasSucceeded({ end, code }: GitRun): boolean {
   return end === 'exit' && code === 0;
 }
 
-/** Before 2.31 git takes them from a variable in which no key can hold a "=". Known from its first answer about them. */
-let takesNoSettings = false;
-
 /** By folder, the words of a configuration that names no program, and includes none that might. */
 const harmless = new Map<string, string>();
 
@@ -182,7 +179,7 @@ export async function guardOf(directory: string): Promise<RepositoryGuard> {
     .every((key) => ![FILTER_KEY, TRANSPORT_KEY, INCLUDE_KEY].some((each) => each.test(key)));
   if (configuration !== undefined && isHarmless) harmless.set(directory, configuration);
   const filters = [...keys].filter((key) => FILTER_KEY.test(key));
-  if (filters.some((key) => key.includes('\uFFFD') || (takesNoSettings && key.includes('=')))) {
+  if (filters.some((key) => key.includes('\uFFFD'))) {
     // Such a name can't be written into the environment, so its filter can't be undone.
     return refusal('A filter of this repository has an unreadable name');
   }
@@ -200,10 +197,8 @@ export async function settingsOf(directory: string): Promise<RepositorySettings>
   return settingsIn(run);
 }
 
-async function listSettings(directory: string): Promise<GitRun> {
-  const run = await start(directory, ['config', '--list', '--show-scope', '-z'], {});
-  takesNoSettings ||= hasSucceeded(run) && !run.stdout.includes('command\0i18n.');
-  return run;
+function listSettings(directory: string): Promise<GitRun> {
+  return start(directory, ['config', '--list', '--show-scope', '-z'], {});
 }
 
 function settingsIn({ stdout }: GitRun): RepositorySettings {
@@ -224,25 +219,27 @@ async function start(directory: string, args: readonly string[], options: GitRun
   for (const name of INHERITED_REPOSITORY) delete env[name];
   // Git's messages are matched in English, and nobody is there to answer a prompt or close an editor.
   Object.assign(env, { LANGUAGE: 'en', LC_MESSAGES: 'C', GIT_TERMINAL_PROMPT: '0', GIT_EDITOR: ':' }, options.env);
-  let count = Number(env['GIT_CONFIG_COUNT']) || 0;
-  for (const [key, value] of [...MESSAGES_IN_UTF8, ...(options.config ?? [])]) {
-    if (takesNoSettings) {
-      const setting = `'${`${key}=${value}`.replaceAll("'", String.raw`'\''`)}'`;
-      env['GIT_CONFIG_PARAMETERS'] = [env['GIT_CONFIG_PARAMETERS'], setting].filter(Boolean).join(' ');
-      continue;
-    }
-    env[`GIT_CONFIG_KEY_${count}`] = key;
-    env[`GIT_CONFIG_VALUE_${count}`] = value;
-    env['GIT_CONFIG_COUNT'] = String(++count);
-  }
   return runProgram('git', ['-C', directory, ...args], {
-    env,
+    env: withGitSettings(env, [...MESSAGES_IN_UTF8, ...(options.config ?? [])]),
     timeoutMs: options.timeoutMs ?? TIMEOUT_MS,
     maxBytes: options.maxBytes ?? MAX_OUTPUT_BYTES,
     ...(options.input !== undefined && { input: options.input }),
     ...(options.signal && { signal: options.signal }),
     ...(options.onProgress && { renewsTime: true, onOutput: options.onProgress }),
   });
+}
+
+/** For whatever git is started in the environment. The settings that are counted there reach none of before 2.31. */
+export function withGitSettings<Environment extends NodeJS.ProcessEnv>(
+  env: Environment,
+  settings: readonly GitSetting[],
+): Environment & { GIT_CONFIG_PARAMETERS: string } {
+  const quoted = (text: string): string => `'${text.replaceAll("'", String.raw`'\''`)}'`;
+  // An older git can't read the form for a key with a "=", and refuses to start.
+  const words = settings.map(([key, value]) =>
+    key.includes('=') ? `${quoted(key)}=${quoted(value)}` : quoted(`${key}=${value}`),
+  );
+  return { ...env, GIT_CONFIG_PARAMETERS: [env['GIT_CONFIG_PARAMETERS'], ...words].filter(Boolean).join(' ') };
 }
 
 /** As git itself ends where it has done nothing; after 1, a part may be done. */

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { toPosixPath } from '../../lib/path-text.ts';
 import { getConfigRoot } from '../base/config-root.ts';
 import { atomicWrite, pathIsAccessible, readTextFile } from '../base/stored-files.ts';
-import { type GitSetting, NO_PROGRAMS, settingsOf } from './git-runner.ts';
+import { type GitSetting, NO_PROGRAMS, settingsOf, withGitSettings } from './git-runner.ts';
 import { type RepositoryProgram, sharedGitFolder } from './repository-programs.ts';
 
 const FOLDER = 'agent-git';
@@ -40,9 +40,7 @@ const FIRST_COUNTS: readonly (readonly [key: RegExp, protocols: readonly string[
  * answer holds at once for agents that run already.
  */
 export function withHeldPrograms(env: Readonly<Record<string, string>>): Record<string, string> {
-  const list = toPosixPath(join(getConfigRoot(), FOLDER, LIST)).replaceAll("'", String.raw`'\''`);
-  const { GIT_CONFIG_PARAMETERS: others } = env;
-  return { ...env, GIT_CONFIG_PARAMETERS: `${others ? `${others} ` : ''}'include.path=${list}'` };
+  return withGitSettings(env, [['include.path', toPosixPath(join(getConfigRoot(), FOLDER, LIST))]]);
 }
 
 /** From now on, agents' git works without these programs in the repositories that name them. */

@@ -2,6 +2,7 @@ import { stripVTControlCharacters } from 'node:util';
 import { lastText } from '../../../lib/text-bounds.ts';
 import { resolvePackageCommand } from '../../base/executable-path.ts';
 import { runProgram } from '../../base/run-program.ts';
+import { withGitSettings } from '../../git/git-runner.ts';
 
 const TIMEOUT_MS = 5 * 60_000;
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
@@ -19,8 +20,8 @@ export async function runSkillsCli(
   { githubToken, environment = process.env }: SkillsCliOptions = {},
 ): Promise<string> {
   const runner = resolvePackageCommand('execute', 'skills', args, {
-    ...environment,
-    ...withoutLinks(environment),
+    // The program copies what a repository's links point to, the user's keys included; so git checks out no links for it.
+    ...withGitSettings(environment, [['core.symlinks', 'false']]),
     DISABLE_TELEMETRY: '1',
     DO_NOT_TRACK: '1',
     ...(githubToken && { GITHUB_TOKEN: githubToken, GH_TOKEN: githubToken }),
@@ -39,14 +40,4 @@ export async function runSkillsCli(
   const output = lastText(printed, KEPT_OUTPUT_LENGTH).trim();
   if (code !== 0) throw new Error(output || `Skills CLI exited with code ${code ?? -1}`);
   return output;
-}
-
-/** The program copies what a repository's links point to, the user's keys included; so git checks out no links for it. */
-function withoutLinks(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  const index = Number(environment['GIT_CONFIG_COUNT']) || 0;
-  return {
-    GIT_CONFIG_COUNT: String(index + 1),
-    [`GIT_CONFIG_KEY_${index}`]: 'core.symlinks',
-    [`GIT_CONFIG_VALUE_${index}`]: 'false',
-  };
 }
