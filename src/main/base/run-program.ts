@@ -23,7 +23,7 @@ interface RunProgramOptions {
   /** Hears the id of the process as soon as it has one. */
   onStart?: (pid: number) => void;
   /** Hears both outputs as they arrive. */
-  onOutput?: (chunk: Buffer) => void;
+  onOutput?: (chunk: Buffer, output: 'stdout' | 'stderr') => void;
 }
 
 interface ProgramResult {
@@ -115,9 +115,11 @@ function start(
   child.on('close', settle);
   stdout.read(child.stdout);
   stderr.read(child.stderr);
-  for (const output of [child.stdout, child.stderr]) {
-    if (options.onOutput) output.on('data', options.onOutput);
-    if (options.renewsTime) output.on('data', () => timeout.refresh());
+  for (const output of ['stdout', 'stderr'] as const) {
+    child[output].on('data', (chunk: Buffer) => {
+      options.onOutput?.(chunk, output);
+      if (options.renewsTime) timeout.refresh();
+    });
   }
   // A program may end without reading its input.
   child.stdin.on('error', () => undefined);

@@ -123,6 +123,11 @@ test('A login shell that greets is no part of any answer', async () => {
     await expect(fresh.execute(VANTLE, 'echo Finish active runs first. >&2; exit 1')).rejects.toThrow(
       'The Vantle reported: Finish active runs first.',
     );
+    // Its two outputs come each in their own time.
+    await appendFile(rc, 'exec 2> >(sleep 0.3; exec cat >&2)\n');
+    const heard: string[] = [];
+    await fresh.execute(VANTLE, 'echo begun; sleep 0.6; echo over >&2', '', { onOutput: (text) => heard.push(text) });
+    expect(heard.join('')).toBe('begun\nover\n');
   } finally {
     rmSync(rc);
   }

@@ -13,16 +13,16 @@ export function withoutGreeting(output: string): string {
   return answer.length === 0 ? greeting : answer.join(`${MARK}\n`);
 }
 
-/** Tells what a marked command prints from what comes before. */
+/** Tells what a marked command prints to one of its outputs from what comes before. */
 export class Greeting {
   #isOver = false;
   #begun = '';
 
-  /** What belongs to the command, of the next piece of its two outputs. */
+  /** What belongs to the command, of the next piece of the output. */
   after(piece: string): string {
     if (this.#isOver) return piece;
     this.#begun += piece;
-    const [, , ...answer] = this.#begun.split(`${MARK}\n`);
+    const [, ...answer] = this.#begun.split(`${MARK}\n`);
     this.#isOver = answer.length > 0;
     return answer.join(`${MARK}\n`);
   }

@@ -307,7 +307,14 @@ export class VantleSsh {
     const { timeoutMs = DEFAULT_TIMEOUT_MS, renewsTime = false, maxBytes, forwardAgent = false, onOutput } = options;
     const { signal } = this.#options;
     const launch = await this.prepare(vantleId, { command, forwardAgent, isAnswer: true });
-    const decoder = new TextDecoder();
+    const reader = () => {
+      const [decoder, greeting] = [new TextDecoder(), launch.greeting && new Greeting()];
+      return (chunk: Buffer): string => {
+        const text = decoder.decode(chunk, { stream: true });
+        return greeting?.after(text) ?? text;
+      };
+    };
+    const read = { stdout: reader(), stderr: reader() };
     const result = await runProgram(launch.executable, launch.args, {
       env: launch.env,
       input,
@@ -315,12 +322,7 @@ export class VantleSsh {
       renewsTime,
       maxBytes,
       ...(signal && { signal }),
-      ...(onOutput && {
-        onOutput: (chunk: Buffer) => {
-          const text = decoder.decode(chunk, { stream: true });
-          onOutput(launch.greeting?.after(text) ?? text);
-        },
-      }),
+      ...(onOutput && { onOutput: (chunk, output) => onOutput(read[output](chunk)) }),
     }).finally(launch.dispose);
     const stderr = withoutClientNotes(result.stderr.toString());
     switch (result.end) {
