@@ -83,8 +83,13 @@ it('finds each installation once, its own before others', async () => {
   expect((await runtime.download(signal)).installations.map(({ source }) => source)).toEqual(['managed', 'canonical']);
   await rm(runtime.managedDirectory(), { recursive: true });
   expect(await runtime.status(true)).toMatchObject({ selectedPath: own });
-  await writeFile(own, '#!/bin/sh\necho "version: 4589 (eb7cf15a)\nbuilt with cc 14.2 for x86_64-linux-gnu" >&2\n');
-  expect(await service().status()).toMatchObject({ selectedBuild: 4589 });
+  for (const [version, selectedBuild] of [
+    ['4589 (eb7cf15a)', 4589],
+    ['0 (unknown)', undefined],
+  ]) {
+    await writeFile(own, `#!/bin/sh\necho "version: ${version}\nbuilt with cc 14.2 for x86_64-linux-gnu" >&2\n`);
+    expect((await service().status()).selectedBuild).toBe(selectedBuild);
+  }
 });
 
 it('ends exactly the servers that a crash left behind', async () => {

@@ -267,7 +267,7 @@ async function readBuild(path: string): Promise<number | null> {
     timeoutMs: VERSION_TIMEOUT_MS,
     maxBytes: MAX_OUTPUT_BYTES,
   });
-  // Before it had versions, the build stood in their place.
-  const build = /(?:\bbuild|version:)\s+(\d+)\b(?!\.)/.exec(`${stdout.toString()}\n${stderr.toString()}`)?.[1];
+  // Before it had versions, the build stood in their place. What is built without its whole history counts from 0 or 1.
+  const build = /(?:\bbuild|version:)\s+(\d{4,})\b(?!\.)/.exec(`${stdout.toString()}\n${stderr.toString()}`)?.[1];
   return end === 'exit' && code === 0 && build !== undefined ? Number(build) : null;
 }
