@@ -247,14 +247,18 @@ function refusal(reason: string): GitRun {
   return { end: 'exit', code: 128, signal: null, stdout: Buffer.alloc(0), stderr: Buffer.from(reason) };
 }
 
-function failureText(args: readonly string[], { end, code, signal, stdout, stderr, error }: GitRun): string {
+/** What git and the repository's hooks said, without the colours in which many hooks print. */
+export function failureWords({ stdout, stderr }: GitRun): string {
+  // A merge prints what it begins to the one, and why it stopped to the other.
+  const words = [stderr, stdout].map((bytes) => stripVTControlCharacters(bytes.toString('utf8')).trim());
+  return words.filter(Boolean).join('\n');
+}
+
+function failureText(args: readonly string[], run: GitRun): string {
+  const { end, code, signal, error } = run;
   const command = `git ${args[gitCommandIndex(args)]}`;
   if (error) return error.message;
   if (end === 'timeout') return `${command} took too long and was stopped`;
   if (end === 'limit') return `${command} printed more than can be read`;
-  // A merge prints what it begins to the one, and why it stopped to the other. Many hooks print in colours.
-  const words = [stderr, stdout]
-    .map((bytes) => stripVTControlCharacters(bytes.toString('utf8')).trim())
-    .filter(Boolean);
-  return words.join('\n') || `${command} ended with ${signal ?? `exit code ${code}`}`;
+  return failureWords(run) || `${command} ended with ${signal ?? `exit code ${code}`}`;
 }

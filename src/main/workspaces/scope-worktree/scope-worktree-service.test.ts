@@ -116,8 +116,10 @@ test('a creation that fails leaves neither a folder nor a branch, and touches no
   expect((await service.createManagedWorktree(newScope(), input)).directoryName).toBe('fix-2');
   expect(readFileSync(join(scopeFolder, 'fix/notes.txt'), 'utf8')).toBe('precious');
 
-  writeFileSync(join(repo, '.git/hooks/post-checkout'), '#!/bin/sh\nexit 3\n', { mode: 0o755 });
-  await expect(service.createManagedWorktree(newScope(), input)).rejects.toThrow('git worktree failed with exit code');
+  writeFileSync(join(repo, '.git/hooks/post-checkout'), '#!/bin/sh\nprintf "\\033[31mno\\033[0m license"; exit 3\n', {
+    mode: 0o755,
+  });
+  await expect(service.createManagedWorktree(newScope(), input)).rejects.toThrow(/^git worktree failed .*no license/s);
   expect(readdirSync(scopeFolder).sort()).toEqual(['fix', 'fix-2']);
   expect(git(repo, 'branch', '--list', 'tdl/fix-3')).toBe('');
 

@@ -3,7 +3,7 @@ import type { WorktreeRegistration } from '../../../lib/types/scope.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
 import { ASKED_TIMEOUT_MS } from '../../git/engine/git-client.ts';
 import { readWorktrees } from '../../git/engine/worktree-porcelain.ts';
-import { type GitRunOptions, hasSucceeded, runGitProgram } from '../../git/git-runner.ts';
+import { failureWords, type GitRunOptions, hasSucceeded, runGitProgram } from '../../git/git-runner.ts';
 
 /** Moving and removing. */
 export const LONG_GIT_TIMEOUT_MS = 120_000;
@@ -42,11 +42,7 @@ async function run(
   if (result.error) throw result.error;
   if (result.end === 'timeout') throw new Error(`git command timed out: git ${args[0]}`);
   if (!(await pathIsAccessible(cwd))) throw new Error(`The folder ${cwd} does not exist`);
-  // A merge prints what it begins to the one, and why it stopped to the other.
-  const detail = [result.stderr, result.stdout]
-    .map((text) => text.toString().trim())
-    .filter(Boolean)
-    .join('\n');
+  const detail = failureWords(result);
   throw new Error(`git ${args[0]} failed with exit code ${result.code ?? 1}${detail && `: ${detail}`}`);
 }
 
