@@ -45,7 +45,9 @@ test.skipIf(process.platform === 'win32')(
   'a command is known whole, however narrow a terminal the app was started in',
   async () => {
     vi.stubEnv('COLUMNS', '80');
-    const child = spawn('sleep', ['9', `0.${'0'.repeat(300)}1`], { stdio: 'ignore' });
+    const child = spawn(process.execPath, ['-e', `setTimeout(() => {}, 9_000) // ${'-'.repeat(300)}`], {
+      stdio: 'ignore',
+    });
     onTestFinished(() => {
       vi.unstubAllEnvs();
       child.kill();
