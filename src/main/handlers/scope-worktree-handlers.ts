@@ -81,10 +81,10 @@ export function registerScopeWorktreeHandlers({
   ipc.handle('scope:worktree:confirmRemove', (_event, scope, token, force) =>
     scopeWorktrees.confirmRemoveWorktree(validateScopeTarget(scope), tokenOf(token), isForced(force)),
   );
-  ipc.handle('scope:worktree:confirmDeleteScope', (_event, scope, token, deleteBranch) => {
+  ipc.handle('scope:worktree:confirmDeleteScope', async (_event, scope, token, deleteBranch) => {
     const target = validateScopeTarget(scope);
     const threads = { fate: 'move', settle: () => moveThreadsToDefault(threadManager, target) } as const;
-    return scopeWorktrees.confirmDeleteScope(
+    await scopeWorktrees.confirmDeleteScope(
       target,
       tokenOf(token),
       validateBoolean(deleteBranch, 'Delete branch'),

@@ -191,14 +191,17 @@ async function inspectDeletion(
     facts,
     threadCount,
     async carryOut() {
+      const { worktrees } = host;
+      let branchKept: string | undefined;
       if (isManaged) {
-        await host.worktrees.confirmDeleteScope(target, confirmationId, call.deleteBranch === true, { fate, settle });
+        const deletesBranch = call.deleteBranch === true;
+        branchKept = await worktrees.confirmDeleteScope(target, confirmationId, deletesBranch, { fate, settle });
       } else {
         await settle();
         host.scopes.deleteBucket(projectId, bucket.id);
       }
       host.options.onBoardChanged({ ...target, summary: `deleted the scope ${bucket.name}` });
-      return { deleted: true };
+      return { deleted: true, ...(branchKept && { branchKept }) };
     },
   };
 }

@@ -250,6 +250,16 @@ test('nothing is removed before the user has agreed to lose exactly what is ther
   await settle();
   expect([existsSync(path), rootOf(target), git(repo, 'show', 'tdl/old:b.txt')]).toEqual([false, undefined, 'two']);
   expect(await manager.getThread('p', 'a')).toMatchObject({ scopeBucketId: 'default', workingDirectory: repo });
+
+  const shared = await create('Shared');
+  git(shared.path, 'switch', '-qc', 'another');
+  git(repo, 'switch', '-q', 'tdl/shared');
+  expect(await run({ ...confirmed, scope: 'Shared', deleteBranch: true }, { permissionLevel: 'full_access' })).toEqual({
+    confirmed: true,
+    summary: 'delete the worktree scope “Shared” and its branch',
+    deleted: true,
+    branchKept: expect.stringContaining('annot delete branch'),
+  });
 });
 
 test('the threads of a scope without a checkout are not deleted while one is at work', async () => {

@@ -284,7 +284,7 @@ export class ScopeWorktreeService {
     token: string,
     deleteBranch: boolean,
     threads?: LeavingThreads,
-  ): Promise<void> {
+  ): Promise<string | undefined> {
     return this.#enqueueRemoval(target.projectId, () =>
       this.#lifecycle.deleteScope(target, token, deleteBranch, threads),
     );

@@ -250,6 +250,12 @@ test('whoever wanted a branch deleted with its scope hears that git has kept it'
   expect(heard).toEqual([
     expect.stringMatching(/^Old is deleted, but its branch tdl\/old is still there\. .*annot delete branch/),
   ]);
+
+  const renamed = await create('Renamed');
+  git(renamed.path, 'branch', '-m', 'better');
+  const { confirmationId } = await service.preflight('delete-scope', renamed.target);
+  await service.confirmDeleteScope(renamed.target, confirmationId, true);
+  expect(heard).toHaveLength(1);
 });
 
 test('a merge replaces no ignored file, also where the project is a folder of its repository', async () => {

@@ -123,12 +123,13 @@ export class WorktreeLifecycle {
     });
   }
 
+  /** Answers why the branch is still there, if it was to go too. */
   async deleteScope(
     target: ScopeTarget,
     token: string,
     deleteBranch: boolean,
     threads?: LeavingThreads,
-  ): Promise<void> {
+  ): Promise<string | undefined> {
     const confirmed = this.#take(token, target, 'delete-scope');
     const worktree = requireManaged(this.#host, target);
     const repoPath = await this.#requireRepository(target.projectId);
@@ -139,21 +140,21 @@ export class WorktreeLifecycle {
       ...(threads && { threads: threads.fate, askedBy: confirmed.askedBy }),
       ...(deleteBranch && { branch, commit: await readCommit(repoPath, refOf(branch)) }),
     } as const;
-    await this.#noting(target.projectId, repoPath, worktree, fate, async () => {
+    const branchKept = await this.#noting(target.projectId, repoPath, worktree, fate, async () => {
       await removeWorktreeCheckout(this.#host, target.projectId, repoPath, worktree.path, true);
       await threads?.settle();
-      if (deleteBranch) {
-        await deleteBranchOf(repoPath, branch).catch((error: unknown) => {
-          Logger.error(`Branch removal during scope deletion failed: ${errorText(error)}`);
-          noticeOnce({
-            id: `kept-branch:${target.scopeBucketId}`,
-            type: 'error',
-            message: `${worktree.bucket.name} is deleted, but its branch ${branch} is still there. ${errorText(error)}`,
-          });
-        });
-      }
+      const why = deleteBranch ? await deleteBranchOf(repoPath, branch).then(() => undefined, errorText) : undefined;
       this.#host.scopes.deleteBucket(target.projectId, target.scopeBucketId);
+      return why;
     });
+    if (branchKept === undefined) return undefined;
+    Logger.error(`Branch removal during scope deletion failed: ${branchKept}`);
+    noticeOnce({
+      id: `kept-branch:${target.scopeBucketId}`,
+      type: 'error',
+      message: `${worktree.bucket.name} is deleted, but its branch ${branch} is still there. ${branchKept}`,
+    });
+    return branchKept;
   }
 
   async deleteBranch(target: ScopeTarget, token: string): Promise<void> {
@@ -204,13 +205,13 @@ export class WorktreeLifecycle {
   }
 
   /** Should the app be killed, its next start knows what was to become of the scope. */
-  #noting(
+  #noting<T>(
     projectId: string,
     repoPath: string,
     { descriptor: { directoryName } }: ManagedWorktree,
     fate: Omit<Extract<WorktreeStep, { kind: 'remove' }>, 'kind' | 'directoryName'>,
-    work: () => Promise<void>,
-  ): Promise<void> {
+    work: () => Promise<T>,
+  ): Promise<T> {
     const step = { kind: 'remove', directoryName, ...fate } as const;
     return withNote(this.#host, { id: projectId, path: repoPath }, step, work);
   }
@@ -287,8 +288,11 @@ export function isSameScope(one: ScopeTarget, other: ScopeTarget): boolean {
   return one.projectId === other.projectId && one.scopeBucketId === other.scopeBucketId;
 }
 
+/** One that is gone already, as where an agent has renamed it, is no failure. */
 export async function deleteBranchOf(repoPath: string, branch: string): Promise<void> {
-  await runGitChecked(['branch', '-D', branch], { cwd: repoPath });
+  await runGitChecked(['branch', '-D', branch], { cwd: repoPath }).catch((error: unknown) => {
+    if (!/error: branch '.*' not found/.test(errorText(error))) throw error;
+  });
 }
 
 function isExpired({ createdAt }: { createdAt: number }): boolean {
