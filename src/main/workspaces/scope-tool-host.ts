@@ -31,6 +31,8 @@ export interface ScopeSyncResult {
   ref: string;
   fetched: boolean;
   remote: string | null;
+  /** The remote that may have newer commits, but did not answer. */
+  unasked?: string;
   incoming: number;
   peerAhead: number;
   danglingReferences: unknown[];
