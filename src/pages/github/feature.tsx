@@ -12,7 +12,7 @@ const AccountDialog = later(async () => (await import('./account-dialog.tsx')).A
 
 const showAccounts = (workspace: Workspace): void => githubAccountOf(workspace).dialog.set('accounts');
 const isOnGitHub = async (workspace: Workspace, { id }: Project): Promise<boolean> =>
-  (await findOrigin(workspace, id)) !== null;
+  (await findOrigin(workspace, id).catch(() => null)) !== null;
 
 export const github: Feature = {
   projectTabs: [
