@@ -134,7 +134,7 @@ test('a run files the report that it declared, once, and never over an earlier o
   mkdirSync(folder);
   for (let second = 0; second < 30; second += 1)
     writeFileSync(join(folder, assistantReportFileName(Date.now() + second * 1_000, run.id)), 'Earlier');
-  const report = await file('interrupted');
+  const report = await file('interrupted', 'You are welcome');
   expect(report?.path).toMatch(/^reports\/.+-2\.md$/);
   expect(readFileSync(report!.file, 'utf8')).toMatch(
     /^# Kim\n\n- Run: .+\n- Status: Stopped\n- Task: Letters\n- Agreed urgency: Today, for the team\n\n---\n\nTwo letters\.\n$/,

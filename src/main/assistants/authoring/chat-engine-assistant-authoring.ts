@@ -196,12 +196,17 @@ export class ChatEngineAssistantAuthoring extends EngineUnit {
   /** One that can't be written, as on a full disk, is owed still. Never rejects. */
   async #fileDeclaredReport(thread: Thread, answer: string, status: ThreadStatus): Promise<FiledReport | null> {
     const { storage, log } = this.host;
+    const path = declaredReportPath(thread);
     let filed: FiledReport | null = null;
     try {
-      const declared = await storage.read(declaredReportPath(thread));
+      const declared = await storage.read(path);
       if (!isDeclaredReport(declared)) return null;
-      filed = await this.#writeAssistantReportFor(thread, declared.title, declared.markdown ?? answer, status);
-      if (filed) await storage.remove(declaredReportPath(thread));
+      const { title, markdown = answer } = declared;
+      filed = await this.#writeAssistantReportFor(thread, title, markdown, status);
+      if (filed) await storage.remove(path);
+      // The next answer is not the report. Where not even this can be kept, the conversation has it.
+      else if (markdown && !declared.markdown)
+        await storage.write(path, { title, markdown }).catch(() => storage.remove(path));
     } catch (error) {
       log.error('A declared report could not be taken up', { threadId: thread.id }, error);
     }

@@ -1,4 +1,3 @@
-import { writeFile } from 'node:fs/promises';
 import { posix } from 'node:path';
 import { assistantPriorityLabel } from '../../../lib/assistants/reporting.ts';
 import { assistantResultText } from '../../../lib/conversation/assistant-result.ts';
@@ -8,6 +7,7 @@ import type { AssistantPriority } from '../../../lib/types/assistant.ts';
 import { ASSISTANT_SPACE_ID, type Thread } from '../../../lib/types/thread.ts';
 import { isAssistantSetupThread } from '../../../lib/workspace/thread-roles.ts';
 import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
+import { replaceFile } from '../../base/replace-file.ts';
 import type { FiledReport } from '../../chat/chat-engine/workflows/assistant-units.ts';
 import { assistantThreadWorkspaceDirectory } from '../../threads/thread-workspaces.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
@@ -91,7 +91,7 @@ export function buildAssistantReportDocument(input: AssistantReportInput): strin
 /** False when the name is taken. */
 async function writeNew(file: string, text: string): Promise<boolean> {
   try {
-    await writeFile(file, text, { flag: 'wx' });
+    await replaceFile(file, text, { exclusive: true });
     return true;
   } catch (error) {
     if (errorCode(error) === 'EEXIST') return false;
