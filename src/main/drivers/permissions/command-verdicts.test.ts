@@ -458,6 +458,7 @@ describe('at Auto Review, the user is asked before', () => {
     'find . -name ".env*" | xargs cat',
     'find . -name .env -exec cat {} +',
     'cat .env{,.production}',
+    'cat {a,b,c,d,e,f,g,h,.env}',
     'cat ~/.codex/auth.json',
     'aws configure get aws_secret_access_key',
     'gh auth token',

@@ -157,7 +157,7 @@ export function protectedFilesOf(
     })
     .replace(BRACES, (_, before: string, inner: string, after: string) =>
       inner
-        .split(',', 8)
+        .split(',')
         .map((each) => before + each + after)
         .join(' '),
     );
