@@ -2,6 +2,7 @@ import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { ScopeConfirmationRequest } from '../../lib/types/scope-worktree.ts';
+import { GitService } from '../git/engine/git-service.ts';
 import { UNFOLLOWED } from '../threads/test-threads.ts';
 import { ThreadManager } from '../threads/thread-manager.ts';
 import { GIT_TEST_TIMEOUT, PROJECT, worktreeFixture } from './scope-worktree/worktree-fixture.ts';
@@ -69,6 +70,7 @@ async function start() {
     onProgress() {},
     requestConfirmation: (request) => state.decide(request),
     unsavedFilesOf: async () => state.unsaved,
+    git: new GitService(),
   });
   await manager.createThread({ id: 't', projectId: 'p', providerId: 'x', title: 'Task' });
   const context: ScopeToolContext = {
@@ -260,6 +262,17 @@ test('nothing is removed before the user has agreed to lose exactly what is ther
     deleted: true,
     branchKept: expect.stringContaining('annot delete branch'),
   });
+});
+
+test('an agent that brings its scope up to date hears that the remote could not be asked', async () => {
+  await using fixture = await start();
+  const { repo, git, run, create, folder } = fixture;
+  await create('Next');
+  const sync = { action: 'sync_from_main', scope: 'Next' };
+  git(repo, 'remote', 'set-url', 'origin', join(folder, 'remote.git'));
+  expect(await run(sync)).not.toHaveProperty('unasked');
+  git(repo, 'remote', 'set-url', 'origin', join(folder, 'gone.git'));
+  expect(await run(sync)).toMatchObject({ incoming: 0, unasked: expect.stringContaining('origin did not answer') });
 });
 
 test('the threads of a scope without a checkout are not deleted while one is at work', async () => {
