@@ -1,6 +1,7 @@
 import type { JsonRpcId, JsonRpcPeer } from '../../../lib/formats/json-rpc-peer.ts';
 import type { AgentQuestion, CompactionPart } from '../../../lib/types/agent-message.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
+import type { AwakeTimer } from '../../base/awake-timer.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
 import type { CodexProviderOverlay } from './codex-driver-catalog.ts';
 import type { CodexUsage } from './codex-usage.ts';
@@ -92,13 +93,13 @@ export interface CompactionWaiter {
   begun: PromiseWithResolvers<string>;
   resolve(): void;
   reject(error: Error): void;
-  timer: NodeJS.Timeout;
+  timer: AwakeTimer;
 }
 
 export interface ContextUsageWaiter {
   host: AppServerHost;
   resolve(usage: CodexUsage | undefined): void;
-  timer: NodeJS.Timeout;
+  timer: AwakeTimer;
 }
 
 /** Something Codex waits for the user to decide. */

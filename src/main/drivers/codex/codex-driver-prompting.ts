@@ -1,5 +1,6 @@
 import type { ModelContext, TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
+import { AwakeTimer } from '../../base/awake-timer.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
 import { codexContextWindowOptions } from './codex-models.ts';
 import { usageFigures } from './codex-stream-fold.ts';
@@ -71,7 +72,7 @@ export class CodexDriverPrompting {
     const leave = (): void => {
       if (contextUsageByThreadId.get(nativeThreadId) === waiter) contextUsageByThreadId.delete(nativeThreadId);
     };
-    const timer = setTimeout(() => {
+    const timer = new AwakeTimer(() => {
       leave();
       resolve(undefined);
     }, CODEX_USAGE_TIMEOUT_MS);
@@ -80,7 +81,7 @@ export class CodexDriverPrompting {
     try {
       await runtime.loadThread(host, nativeThreadId);
     } catch (error) {
-      clearTimeout(timer);
+      timer.stop();
       leave();
       throw error;
     }

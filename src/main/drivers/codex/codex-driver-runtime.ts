@@ -9,6 +9,7 @@ import { lastText } from '../../../lib/text-bounds.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf } from '../../../lib/wire-readers.ts';
+import type { AwakeTimer } from '../../base/awake-timer.ts';
 import { stopChild } from '../../base/process-group-stop.ts';
 import { CODEX_HARNESS_ID, codexFailureIssue } from './codex-errors.ts';
 import { usageFigures } from './codex-stream-fold.ts';
@@ -521,12 +522,12 @@ export class CodexDriverRuntime {
     return host.peer.pendingCount > 0 || host.startingTurns > 0 || users.some((user) => user.host === host);
   }
 
-  #takeWaiter<Waiter extends { timer: NodeJS.Timeout }>(
+  #takeWaiter<Waiter extends { timer: AwakeTimer }>(
     waiters: Map<string, Waiter>,
     threadId: string,
     waiter: Waiter,
   ): void {
-    clearTimeout(waiter.timer);
+    waiter.timer.stop();
     waiters.delete(threadId);
   }
 

@@ -4,6 +4,7 @@ import type { AgentMessage, CompactionPart } from '../../../lib/types/agent-mess
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { textOf } from '../../../lib/wire-readers.ts';
+import { AwakeTimer } from '../../base/awake-timer.ts';
 import { type CliSessionRecord, subagentSessions } from '../cli-session.ts';
 import { namespacedMessage } from './codex-stream-fold.ts';
 import type { AppServerHost, CompactionWaiter } from './codex-app-server.ts';
@@ -231,7 +232,7 @@ export class CodexDriverSessions {
   settleCompaction(threadId: string, waiter: CompactionWaiter, error?: string): void {
     const { compactionsByThreadId } = this.#driver;
     if (compactionsByThreadId.get(threadId) !== waiter) return;
-    clearTimeout(waiter.timer);
+    waiter.timer.stop();
     compactionsByThreadId.delete(threadId);
     if (error === undefined) waiter.resolve();
     else waiter.reject(new Error(error));
@@ -281,7 +282,7 @@ export class CodexDriverSessions {
       begun,
       resolve,
       reject,
-      timer: setTimeout(
+      timer: new AwakeTimer(
         () => this.settleCompaction(threadId, waiter, 'Codex compaction timed out'),
         CODEX_COMPACTION_TIMEOUT_MS,
       ),

@@ -130,7 +130,7 @@ export class CodexNotifications {
     if (threadId === undefined) return false;
     const usage = contextUsageByThreadId.get(threadId);
     if (method === 'thread/tokenUsage/updated' && usage?.host === host) {
-      clearTimeout(usage.timer);
+      usage.timer.stop();
       contextUsageByThreadId.delete(threadId);
       usage.resolve(mapCodexUsage(params));
     }

@@ -60,14 +60,16 @@ export async function compactManually(host: PiUnitHost, turn: PiTurn): Promise<v
 
 /** Waits while Pi compacts, for it takes no prompt meanwhile. */
 export async function settleCompaction(host: PiUnitHost, turn: PiTurn, client: PiClient): Promise<void> {
-  const deadline = Date.now() + SETTLE_BUDGET_MS;
+  // The computer may sleep meanwhile, and Pi with it: that is no time that it takes.
+  let waitedMs = 0;
   // A probe that fails counts as settled: the command that follows tells what is wrong.
   while (turn.isWanted && (await client.getState().catch(() => undefined))?.isCompacting) {
-    if (Date.now() >= deadline) {
+    if (waitedMs >= SETTLE_BUDGET_MS) {
       host.log.error('Pi compaction never settled; refusing to prompt over it', { sessionId: turn.session.id });
       throw new Error('Pi never finished compacting this session');
     }
     await sleep(SETTLE_POLL_MS);
+    waitedMs += SETTLE_POLL_MS;
   }
 }
 

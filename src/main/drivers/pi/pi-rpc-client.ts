@@ -4,6 +4,7 @@ import { redact } from '../../../lib/secrets/redaction.ts';
 import { lastText } from '../../../lib/text-bounds.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { textOf } from '../../../lib/wire-readers.ts';
+import { AwakeTimer } from '../../base/awake-timer.ts';
 import { stopChild } from '../../base/process-group-stop.ts';
 import type { HarnessProcess } from '../harness-process.ts';
 import { PiClient, type PiClientCallbacks, type PiCommand, type PiDialogAnswer } from './pi-client.ts';
@@ -53,7 +54,7 @@ export function localRpcTransport(child: HarnessProcess): PiRpcTransport {
 
 interface PendingCommand {
   isCompaction: boolean;
-  timer: NodeJS.Timeout;
+  timer: AwakeTimer;
   resolve(data: unknown): void;
   reject(error: Error): void;
 }
@@ -84,7 +85,7 @@ export class PiRpcClient extends PiClient {
     const id = String(this.#nextId++);
     const isCompaction = command.type === 'compact';
     return new Promise((resolve, reject) => {
-      const timer = setTimeout(
+      const timer = new AwakeTimer(
         () => this.#take(id)?.reject(new Error(`Pi command ${command.type} timed out`)),
         isCompaction ? COMPACTION_TIMEOUT_MS : REQUEST_TIMEOUT_MS,
       );
@@ -145,7 +146,7 @@ export class PiRpcClient extends PiClient {
   #take(id: string): PendingCommand | undefined {
     const pending = this.#pending.get(id);
     this.#pending.delete(id);
-    clearTimeout(pending?.timer);
+    pending?.timer.stop();
     return pending;
   }
 }
