@@ -854,6 +854,18 @@ test('a thread chooses all that its model and its machine offer', async () => {
   await page.getByRole('option', { name: 'can’t ask you' }).waitFor();
 });
 
+test('a chat that goes to another machine is promised no checkout', async () => {
+  const page = await host.open({ scenario: 'assisted' });
+  await open(page, 'Upgrade Fastify');
+  await page.evaluate(() => {
+    standIn.failing.set('git:remotes', 'Project not found: inbox');
+    standIn.changeThread('fastify', { projectId: 'inbox' });
+  });
+  await page.getByTitle('The machine that this thread works on').click();
+  await page.getByRole('menuitem', { name: 'test-rack' }).click();
+  await page.getByRole('dialog').getByText('In an empty folder').waitFor();
+});
+
 describe('cards', () => {
   test('are reached and answered by keys, the longest wait first', async () => {
     const page = await host.open({ scenario: 'busy' });

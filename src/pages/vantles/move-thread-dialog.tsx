@@ -3,6 +3,7 @@ import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRemoteVantleId, LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
 import { resolveThreadBoundScope } from '../../lib/workspace/bound-scope.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { usesThreadWorkspaceMount } from '../../lib/workspace/thread-roles.ts';
 import { findOrigin } from '../github/github-places.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -28,7 +29,11 @@ export function MoveThreadDialog({
   const workspace = useWorkspace();
   const vantles = vantlesOf(workspace);
   const name = vantles.named(vantleId)?.name ?? 'the Vantle';
-  const isEmpty = useAnswer(thread.projectId, () => findOrigin(workspace, thread.projectId))?.value === null;
+  const checkout = resolveThreadBoundScope(thread);
+  const project = checkout && workspace.projects.get(checkout.projectId);
+  // A chat has no repository that could be asked.
+  const origin = useAnswer(thread.id, async () => (hasFolderHere(project) ? findOrigin(workspace, project.id) : null));
+  const isEmpty = origin?.value === null;
   const [chosen, setWay] = useState<Way>();
   const way = chosen ?? (isEmpty && !usesThreadWorkspaceMount(thread.projectId) ? 'copy' : 'checkout');
   const [path, setPath] = useState('');
@@ -37,10 +42,9 @@ export function MoveThreadDialog({
     (await vantles.moveThread(thread, vantleId, workspacePath)) !== undefined;
   if (isCopying) {
     const { vantleId: now = LOCAL_VANTLE_ID, vantlePath } = thread.settings ?? {};
-    const checkout = resolveThreadBoundScope(thread);
     // Of the others only the app knows where they lie.
     const isProjectFolder = checkout?.scopeBucketId === DEFAULT_SCOPE_BUCKET_ID;
-    const here = isProjectFolder ? workspace.projects.get(checkout.projectId)?.path : undefined;
+    const here = isProjectFolder ? project?.path : undefined;
     const root = isRemoteVantleId(now) ? vantlePath : here;
     return (
       <CopyFolderDialog
