@@ -1,4 +1,5 @@
-import { readdirSync } from 'node:fs';
+import { readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { RunningApp, TestHome } from './running-app.ts';
 import { TestRepository } from './support/git-repository.ts';
@@ -87,4 +88,35 @@ test('what the `.git` of an unpacked archive names runs only after a yes, and is
   await press(/^Commit 1 file/);
   await expect.poll(() => repo.subjects()[0]).toBe('Second');
   expect(readdirSync(marks).sort()).toEqual(['filter', 'fsmonitor', 'hook']);
+});
+
+test('a conversation that was refused what `.git` names works without it, also while another one may run it', async () => {
+  await using model = await ModelServer.start();
+  using home = new TestHome();
+  const marks = home.makeFolder('marks');
+  const repo = TestRepository.create(home.makeFolder('unpacked'));
+  repo.commit('First', { 'notes.txt': 'one\n' });
+  repo.hook('pre-commit', `touch ${marks}/hook`);
+  repo.git('config', 'core.fsmonitor', `touch ${marks}/fsmonitor; false`);
+  await using app = await RunningApp.start(home, {
+    dialogAnswers: [[repo.path]],
+    environment: model.claudeEnvironment,
+  });
+  const { page } = app;
+  const conversation = conversationIn(page);
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  await choose(page, 'Agent', 'Claude Code');
+  const commit = `touch ${marks}/begun; until [ -e ${marks}/go ]; do sleep 0.1; done; git commit -qam Second --allow-empty`;
+  model.script({ run: commit }, { text: 'Looked.' }, { text: 'Saved.' });
+  await say(page, 'Save it');
+  await conversation.getByRole('button', { name: /^Reject/ }).click();
+  await expect.poll(() => readdirSync(marks)).toEqual(['begun']);
+
+  await page.keyboard.press('Control+n');
+  await say(page, 'Look at it');
+  await conversation.getByRole('button', { name: /^Allow once/ }).click();
+  await conversation.getByText('Looked.').waitFor();
+  writeFileSync(join(marks, 'go'), '');
+  await expect.poll(() => repo.subjects()[0]).toBe('Second');
+  expect(readdirSync(marks).sort()).toEqual(['begun', 'go']);
 });

@@ -157,6 +157,8 @@ const sessionNotes = () =>
     sessionWatchdogs: new Timers(),
     /** Their current turn only puts the task list in order. */
     taskReconcileTurns: new Set<string>(),
+    /** The user has rejected the project's own programs for their last turn. */
+    workingWithoutPrograms: new Set<string>(),
     /** What their agents missed as the app ended, and were not told with a command. */
     untoldAnswers: new Map<string, string>(),
     workingStatusReconciledAt: new Map<string, number>(),

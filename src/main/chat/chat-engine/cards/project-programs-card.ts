@@ -36,8 +36,10 @@ export async function askForProjectPrograms(
         projectPrograms.unallowedOfGit(projectPath),
         projectPrograms.withdrawn(harnessId, projectPath),
       ]);
+  const { programReplies, rejectedPrograms, workingWithoutPrograms } = host.state;
+  workingWithoutPrograms.delete(sessionId);
   if (!found && ofGit.length === 0 && withdrawn.length === 0) {
-    await projectPrograms.letGitRun(projectPath, [], true);
+    await projectPrograms.letGitRun(projectPath, [], !isRefusedAtWork(host, projectPath));
     return {};
   }
   const fingerprint = JSON.stringify([found?.fingerprint, ofGit]);
@@ -46,7 +48,6 @@ export async function askForProjectPrograms(
   const isKnown =
     earlier?.fingerprint === fingerprint && withdrawn.every(({ forbade = '' }) => earlier.forbidden.includes(forbade));
   const asked = JSON.stringify([harnessId, fingerprint, withdrawn]);
-  const { programReplies, rejectedPrograms } = host.state;
   const known = isKnown ? earlier.reply : rejectedPrograms.get(threadId) === asked ? 'reject' : undefined;
   if (!known) await projectPrograms.letGitRun(projectPath, ofGit, false);
   const { reply, isLasting } = known
@@ -64,8 +65,20 @@ export async function askForProjectPrograms(
   if (reply !== 'reject') await projectPrograms.letGo(harnessId, projectPath, withdrawn, reply === 'always');
   if (reply === 'always' && found) await projectPrograms.allowAlways(harnessId, projectPath, found.fingerprint);
   if (reply === 'always' && ofGit.length > 0) await projectPrograms.allowAlways('project', projectPath, 'all');
-  await projectPrograms.letGitRun(projectPath, ofGit, reply !== 'reject');
+  if (reply === 'reject') workingWithoutPrograms.add(sessionId);
+  await projectPrograms.letGitRun(projectPath, ofGit, reply !== 'reject' && !isRefusedAtWork(host, projectPath));
   return reply === 'reject' || !found ? {} : { allowedPrograms: found.fingerprint };
+}
+
+/** The git of all agents in a folder reads the same settings: one that works there without its programs must not meet them. */
+function isRefusedAtWork({ state }: ChatEngine, projectPath: string): boolean {
+  return [...state.workingWithoutPrograms].some((sessionId) => {
+    const status = state.sessionStatuses.get(sessionId)?.state;
+    return (
+      (status === 'working' || status === 'waiting') &&
+      state.sessionRegistry.get(sessionId)?.projectPath === projectPath
+    );
+  });
 }
 
 /** A rejection lasts when the user gave it, and the agent works without what was rejected. */
