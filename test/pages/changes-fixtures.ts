@@ -180,6 +180,7 @@ export function planUndo(turn: TurnCheckpointSummary | undefined, { paths }: Und
     unnamed,
     lostVersions: [],
     committedTo: turn?.id === MERGED_TURN ? ['tdl/wrk-alder', 'tdl/plan'] : [],
+    leftBehind: '',
     movedSubmodules: [],
     notKept: turn?.notKept ?? [],
   };

@@ -60,6 +60,7 @@ export function warningsOf({
   unnamed,
   lostVersions,
   committedTo,
+  leftBehind,
   movedSubmodules,
   notKept,
 }: Omit<UndoPlan, 'paths' | 'left'>): string {
@@ -76,6 +77,8 @@ export function warningsOf({
       `If so, what was saved in ${named(lostVersions)} before the agent wrote there can’t be brought back.`,
     committedTo.length > 0 &&
       `What was committed of it stays in ${listed(committedTo, committedTo.length, 'branches')}.`,
+    leftBehind !== '' &&
+      `Only files go back: no branch holds the commit ${leftBehind} any more, on which the turn began. “git branch before ${leftBehind}” makes one that does.`,
     movedSubmodules.length > 0 &&
       `Git keeps ${listed(movedSubmodules, movedSubmodules.length, 'submodules')} at the new commit, and commits that. To take an update back, check out the old commit there instead.`,
   ]

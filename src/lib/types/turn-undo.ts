@@ -61,6 +61,8 @@ export interface UndoPlan extends UndoOutcome {
   lostVersions: string[];
   /** The branches that hold a commit of `paths` since the turn began, which stays. */
   committedTo: string[];
+  /** The commit on which the turn began, where no branch holds it any more: an undo brings back files alone. */
+  leftBehind: string;
   /** The submodules around `paths` that stay on a commit to which they went since the turn began. */
   movedSubmodules: string[];
   /** What the turn changed besides, and no undo brings back. */

@@ -38,6 +38,7 @@ function control(permissionLevel: PermissionLevel, openBrowser?: OpenBrowser, li
       unnamed: [],
       lostVersions: [],
       committedTo: [],
+      leftBehind: '',
       movedSubmodules: [],
       notKept: [{ path: 'data/all.csv', reason: 'large', size: 300 * 1_024 ** 2, kind: 'deleted' }],
     }),

@@ -839,6 +839,20 @@ test('an undo says in which branches the work stays', async () => {
   expect(await committedTo()).toEqual(['main', 'plan']);
 });
 
+test('an undo says which commit stays off every branch', async () => {
+  const repository = TestRepository.create(at(''));
+  repository.commit('Start', { 'a.txt': 'old' });
+  repository.commit('Recipes', { 'a.txt': 'new' });
+  const recipes = repository.git('rev-parse', '--short', 'HEAD').trim();
+  const leftBehind = async (turn: string) => (await manager.planUndo('p', 't', turn, 'before')).leftBehind;
+  expect(await leftBehind(await work('first', { 'b.txt': 'more' }))).toBe('');
+  const turn = await work('second', { 'a.txt': 'old' });
+  repository.git('reset', '-q', 'HEAD~1');
+  expect(await leftBehind(turn)).toBe(recipes);
+  repository.git('branch', 'before', recipes);
+  expect(await leftBehind(turn)).toBe('');
+});
+
 test('an undo says which submodules stay at the commit that they went to', async () => {
   const submodule = TestRepository.create(at('theme'));
   submodule.commit('Start', { 'a.css': 'old' });

@@ -27,7 +27,7 @@ import {
 } from './checkpoint-rollback.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 import { ABSENT, kindAt, readStatuses, savedAt } from '../git/file-status.ts';
-import { branchesWithCommit, conflictsAt, submodulesMovedSince } from '../git/project-listing.ts';
+import { branchesWithCommit, commitLeftBehind, conflictsAt, submodulesMovedSince } from '../git/project-listing.ts';
 import type { ChangeTrackingService, Standing } from '../git/change-tracking-service.ts';
 import type { RestoreStep } from '../git/project-restore.ts';
 import { leaveMovedLines, withOtherPlaces } from './moved-lines.ts';
@@ -72,6 +72,7 @@ export function planUndo(store: CheckpointStore, ...turn: TurnToMove): Promise<U
       unnamed,
       lostVersions: ofReady(({ lostVersions }) => lostVersions),
       committedTo: side === 'before' ? await committedTo(parts, [...ready.keys()]) : [],
+      leftBehind: side === 'before' && !paths ? await leftBehind(parts) : '',
       movedSubmodules: side === 'before' && folder ? await submodulesMovedSince(folder, [...ready.keys()], began) : [],
       notKept: side === 'before' && !paths ? parts.flatMap(({ notKept = [] }) => notKept) : [],
     };
@@ -82,6 +83,11 @@ async function committedTo(parts: readonly TurnCheckpoint[], paths: readonly str
   const { projectRoot = '', git } = parts.at(-1)?.before ?? {};
   // The commit may be gone, and the repository too.
   return git && paths.length > 0 ? branchesWithCommit(projectRoot, git.head, paths).catch(() => []) : [];
+}
+
+async function leftBehind(parts: readonly TurnCheckpoint[]): Promise<string> {
+  const { projectRoot = '', git } = parts.at(-1)?.before ?? {};
+  return git?.head ? commitLeftBehind(projectRoot, git.head).catch(() => '') : '';
 }
 
 /** Does what can be done, and answers what that was. */

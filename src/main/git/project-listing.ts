@@ -270,6 +270,12 @@ export async function branchesWithCommit(
   return (await runGit(projectRoot, branches)).split('\n').filter(Boolean);
 }
 
+/** The short name of a commit that nothing leads to any more, as after a reset; nothing for one that is in place. */
+export function commitLeftBehind(projectRoot: string, commit: string): Promise<string> {
+  const others = ['HEAD', '--branches', '--remotes', '--tags'];
+  return runGit(projectRoot, ['log', '-1', '--format=%h', commit, '--not', ...others]).then((name) => name.trim());
+}
+
 /** Those of a project's folders, each ending in `/`, in which git has a submodule now, or had one at a commit. */
 export async function submodulesAmong(
   projectRoot: string,

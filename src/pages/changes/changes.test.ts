@@ -123,6 +123,7 @@ function standIn(turns: TurnCheckpointSummary[]) {
         unnamed: [],
         lostVersions: [],
         committedTo: [],
+        leftBehind: '',
         movedSubmodules: paths.includes('theme/a.css') ? ['theme'] : [],
         notKept: [],
       };
