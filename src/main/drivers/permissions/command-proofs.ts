@@ -2,8 +2,11 @@ import { isReadableTarget } from '../../../lib/commands/shell-folders.ts';
 import { commandWords } from '../../../lib/commands/shell-segments.ts';
 import { type ShellStep, shellSteps } from '../../../lib/commands/shell-steps.ts';
 import { commandName, isTheVoid, MAX_READ_COMMAND_LENGTH } from '../../../lib/commands/shell-targets.ts';
+import { isWithinDirectory } from '../../../lib/path-text.ts';
+import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { isDestructiveCommand } from './destructive-commands.ts';
 import type { OwnedPaths } from './owned-paths.ts';
+import { followed } from './protected-paths.ts';
 
 export const MAX_PROVEN_COMMAND_LENGTH = MAX_READ_COMMAND_LENGTH;
 
@@ -214,6 +217,21 @@ function isScratchRemoval({ folders }: ShellStep, operand: string, owned: OwnedP
       (from) => from !== undefined && owned.isScratchPath(from, folder) && owned.isConfinedRemoval(from, target),
     )
   );
+}
+
+/** Where a removal really takes place that seems to lie in the project. */
+export function removedBehindLink(command: string, owned: OwnedPaths, files: PolicyFiles): string | undefined {
+  const places = (readSteps(command, owned) ?? []).flatMap(({ effect, folders }) =>
+    effect.kind === 'removes'
+      ? effect.operands.flatMap((operand) =>
+          folders.flatMap((folder) => (folder && owned.follow(folder, operand.replace(/[^\\/]+$/, ''))) ?? []),
+        )
+      : [],
+  );
+  return places
+    .filter((place) => isWithinDirectory(owned.projectRoot, place))
+    .map((place) => followed(place, files))
+    .find((place) => !isWithinDirectory(owned.projectRoot, place));
 }
 
 function writtenFiles({ redirectTargets }: ShellStep): string[] {

@@ -71,7 +71,6 @@ describe.skipIf(process.platform === 'win32')("what the policy calls the session
     'rm -rf build && CI=1 rm -rf ../outside/sub',
     'cd ../outside && rm -rf sub',
     'CI=1 cd ../outside && rm -rf sub',
-    '2>/dev/null cd link && rm -rf sub',
     'cd nowhere || cd ../outside; rm -rf sub',
     'cd nowhere; rm -rf ../outside/sub',
     'cd build | true; rm -rf ../outside/sub',
@@ -92,16 +91,8 @@ describe.skipIf(process.platform === 'win32')("what the policy calls the session
     'D=../outside; rm -rf build $D/sub',
     'rm -rf build -- ../outside/sub',
     // Links.
-    'rm -rf link/',
-    'rm -rf link/*',
-    'rm -rf link/sub',
-    'cd link && rm -rf sub',
-    'cd link && find . -name keep -delete',
-    'cd link/sub && find .. -name keep -delete',
     'rm -rf lin?/sub',
-    'find link/ -name keep -delete',
     'find -L link -name keep -delete',
-    'find link/ -name "*.pyc" -delete',
     'find -P .. -name "*.pyc" -exec rm -f {} \\;',
     'ln -s ../outside new; rm -rf new/sub',
     'rm -rf link/../home/keep',
@@ -135,6 +126,21 @@ describe.skipIf(process.platform === 'win32')("what the policy calls the session
     'git init -q ../outside && cd ../outside && git clean -fdx',
   ])('asks about: %s', (command) => {
     expect(judge(command)).toMatch(/^Recursive or destructive command requires explicit approval: /);
+    expect(reachesOutside(command)).toBe(true);
+  });
+
+  it.each([
+    '2>/dev/null cd link && rm -rf sub',
+    'rm -rf link/',
+    'rm -rf link/*',
+    'rm -rf link/sub',
+    'cd link && rm -rf sub',
+    'cd link && find . -name keep -delete',
+    'cd link/sub && find .. -name keep -delete',
+    'find link/ -name keep -delete',
+    'find link/ -name "*.pyc" -delete',
+  ])('tells that it leads out of the project: %s', (command) => {
+    expect(judge(command)).toMatch(/^This deletes something behind a link, which Undo can't bring back: .*outside/);
     expect(reachesOutside(command)).toBe(true);
   });
 
@@ -184,7 +190,7 @@ describe.skipIf(process.platform === 'win32')("what the policy calls the session
   );
 
   const DENIED =
-    /^(?:Work inside this chat workspace is already authorized|Recursive or destructive|The script that this starts|This command writes over)/;
+    /^(?:Work inside this chat workspace is already authorized|Recursive or destructive|This deletes|The script that this starts|This command writes over)/;
   it.each([
     'cat link/keep',
     'cat ../outside/keep',

@@ -12,7 +12,7 @@ import type {
   PolicyFiles,
   PolicyRequest,
 } from '../../../lib/types/permission.ts';
-import { isScratchCommand, MAX_PROVEN_COMMAND_LENGTH, readRemovals } from './command-proofs.ts';
+import { isScratchCommand, MAX_PROVEN_COMMAND_LENGTH, readRemovals, removedBehindLink } from './command-proofs.ts';
 import { isDestructiveCommand } from './destructive-commands.ts';
 import { appFileMatcher, givesRights } from './guarded-files.ts';
 import { startedTexts, withoutLongTexts } from './here-documents.ts';
@@ -235,11 +235,14 @@ export class PermissionPolicy {
     const unproven = commands.findIndex(
       (command, index) => remainders[index] === undefined && isDestructiveCommand(command),
     );
-    if (unproven >= 0)
-      return ask({
-        reason: `Recursive or destructive command requires explicit approval: ${asked[unproven]}`,
-        risk: 'critical',
-      });
+    if (unproven >= 0) {
+      const away = removedBehindLink(commands[unproven] ?? '', this.owned, this.files);
+      const reason =
+        away === undefined
+          ? `Recursive or destructive command requires explicit approval: ${asked[unproven]}`
+          : `This deletes something behind a link, which Undo can't bring back: ${away}`;
+      return ask({ reason, risk: 'critical' });
+    }
     const others = paths.filter((path) => !this.owned.isConfinedDeletionTarget(this.owned.resolve(path)));
     if (this.restrictToAllowed && (others.length > 0 || remainders.some((remainder) => remainder !== 'nothing')))
       return ask(restrictedDenial(risk));
