@@ -217,7 +217,7 @@ interface StartState {
   sessionBindings: KeyedQueue;
   sessionIdleFinalizations: Map<string, Promise<void>>;
   workingStatusReconciliations: Map<string, Promise<void>>;
-  /** Nobody listens to harnesses any more. */
+  /** Nobody listens to harnesses any more, and no turn begins. */
   isClosing: boolean;
   /** Ends what follows the sessions of other instances. */
   stopRemoteRetryReconciliation: (() => void) | null;

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { GenerationClock } from '../../../../lib/conversation/generation-clock.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -6,7 +7,7 @@ import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { NO_PROCESSES } from '../test-services.ts';
 import { waitForSessionCompletion } from '../sessions/session-completion.ts';
-import { disposeEngine } from './engine-teardown.ts';
+import { disposeEngine, silenceDrivers } from './engine-teardown.ts';
 import { syncIdleReaper, reapIdleResources } from '../sessions/idle-reaper.ts';
 import { tearDownThread } from '../threads/thread-teardown.ts';
 import { registerSession } from '../sessions/session-registry.ts';
@@ -65,6 +66,32 @@ test('at quit nobody is left waiting, what was used is recorded, and one step th
     await engine.threadManager.getThread(TEST_PROJECT, 't'),
     'the next start says how the turn ended',
   ).toMatchObject({ status: 'executing' });
+});
+
+test('once the app closes no turn begins, whoever wants one and however far it is, and none counts as failed', async () => {
+  const driver = new ScriptedDriver();
+  await using running = await testEngine([driver]);
+  const { engine, checkpoints } = running;
+  const { settings } = await running.createThread('prepared');
+  await running.createThread('app');
+  await running.createThread('user');
+  const ends: unknown[] = [];
+  const beginTurn = checkpoints.beginTurn.bind(checkpoints);
+  const isPrepared = new Promise<void>((resolve) => {
+    checkpoints.beginTurn = async (start) => {
+      silenceDrivers(engine);
+      resolve();
+      return beginTurn(start);
+    };
+  });
+  const note = (end: unknown): void => void ends.push(end);
+  engine.sendInternalPrompt(TEST_PROJECT, 'prepared', { ...settings }, 'Go on').then(note, note);
+  await isPrepared;
+  engine.sendInternalPrompt(TEST_PROJECT, 'app', { ...settings }, 'Go on').then(note, note);
+  engine.sendPrompt(TEST_PROJECT, 'user', { ...settings }, 'And that').then(note, note);
+  await pause(200);
+  expect([driver.prompts, ends]).toEqual([[], []]);
+  expect(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'app')).toEqual([]);
 });
 
 test('a forced close ends the sessions at work here and no others', async () => {

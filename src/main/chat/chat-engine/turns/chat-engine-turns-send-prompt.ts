@@ -20,7 +20,15 @@ import { TurnDispatchTimer } from '../../turn-dispatch-timer.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { runningTurn } from './running-turn.ts';
-import { isStopped, lastStop, refuseIfStopped, StoppedEarlyError, wasStoppedSince, writtenAt } from './stops.ts';
+import {
+  isStopped,
+  lastStop,
+  nextStart,
+  refuseIfStopped,
+  StoppedEarlyError,
+  wasStoppedSince,
+  writtenAt,
+} from './stops.ts';
 import { assignmentContextOf } from '../workflows/assignment-context.ts';
 import { claimTurn, freeCodexSession, releaseHeldTurn } from './foreign-turns.ts';
 import { RunScopeGate } from './run-scope-gate.ts';
@@ -314,8 +322,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       if (runningTurn(this.host, current.sessionId)) return undefined;
       this.#unheard.delete(userMessageId);
       refuseIfStopped(host, request);
-      // Its writer can send it after the next start.
-      if (origin === 'user' && host.state.isClosing) throw new StoppedEarlyError();
+      if (host.state.isClosing) await nextStart;
       if (origin === 'user') await this.#closeQuestions(current, request);
       // The turn before may have given the thread its resting status meanwhile.
       if (origin === 'user' && !(isFirst && isThreadBusyStatus(current.status)))
@@ -464,6 +471,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const turn = await prepareTurn(host, request, thread, this.#scopeGate, timer);
     try {
       await requireActiveThread(host, projectId, threadId);
+      if (host.state.isClosing) await nextStart;
       refuseIfStopped(host, request, turn.sessionId);
       this.#register(request, turn);
       timer.mark('dispatchStart');

@@ -17,6 +17,9 @@ export class StoppedEarlyError extends Error {
   }
 }
 
+/** What waits for it stays as it is, as if the app had ended there. A refusal would be written down as a failure of the words. */
+export const nextStart = new Promise<never>(() => {});
+
 /** Whatever its harness still says belongs to a turn that is over. Answers the way back, for a stop that reached nobody. */
 export function stopSession({ state }: ChatEngine, sessionId: string): () => void {
   const stop = Symbol(sessionId);
