@@ -196,7 +196,7 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
         const place = { x: 0, y: 0, width: 300, height: 200 };
         await api.invoke('browser:show', 'browser:tab', projectId, threadId, url, place);
         // Typed in a window that is closed by now.
-        api.send('app:keepTexts', {
+        await api.invoke('app:keepTexts', {
           [`note ${threadId}`]: 'Mine',
           [`unsaved-text/${projectId} default /a.txt`]: 'Mine',
         });
@@ -223,7 +223,7 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
       [`unsaved-text/${ledger} ${scope} /a.txt`]: 'Mine',
       [`unsaved/commit message ${ledger} ${scope}`]: 'Mine',
     };
-    await page.evaluate((texts) => api.send('app:keepTexts', texts), typed);
+    await page.evaluate((texts) => api.invoke('app:keepTexts', texts), typed);
     // By another instance, which has ended since.
     const elsewhere = join(home.configRoot, 'electron-instances/slot-1/kept-texts');
     mkdirSync(elsewhere, { recursive: true });

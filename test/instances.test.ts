@@ -98,7 +98,7 @@ test('two instances show each other what they do, and neither loses a setting of
 
   // Whoever deletes a project is told what would be lost in the other window.
   const typed = { [`unsaved-text/${projectId} default /ledger.ts`]: 'Mine' };
-  await second.page.evaluate((texts) => api.send('app:keepTexts', texts), typed);
+  await second.page.evaluate((texts) => api.invoke('app:keepTexts', texts), typed);
   await expect
     .poll(() => first.page.evaluate((id) => api.invoke('app:listUnsavedFiles', id), projectId))
     .toEqual(['ledger.ts']);

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { RunningApp, TestHome, waitFor } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
@@ -40,23 +41,40 @@ function processesIn({ folder }: TestHome): string[] {
     .filter(Boolean);
 }
 
-test('a message that the app was killed before hearing of is back in the composer', async () => {
+/** Those that the window's page has written. */
+const isInFileOf = (profile: string, text: string): boolean =>
+  globSync('Default/File System/**', { cwd: profile, withFileTypes: true }).some(
+    (entry) => entry.isFile() && readFileSync(join(entry.parentPath, entry.name), 'utf8').includes(text),
+  );
+
+test('what was sent and typed while the app hung is back in the composer, though everything was killed at once', async () => {
+  const TYPED = ['Why are the totals off?', 'And the taxes?', 'Call the bank'];
   using home = new TestHome();
   const options = { dialogAnswers: [[home.makeFolder('project')]], environment: model.claudeEnvironment };
+  const composerOf = ({ page }: RunningApp) => page.getByRole('textbox', { name: 'Message' });
+  const noteOf = ({ page }: RunningApp) => page.getByRole('textbox', { name: 'Text', exact: true });
   {
     await using app = await RunningApp.start(home, options);
     await app.page.getByRole('button', { name: /^Open a folder/ }).click();
     await choose(app.page, 'Agent', 'Claude Code');
-    await app.page.getByRole('textbox', { name: 'Message' }).fill('Why are');
+    await composerOf(app).fill('Why are');
     await app.page.getByText('Draft').waitFor();
+    await app.page.getByRole('button', { name: 'New sticky note' }).click();
+    await noteOf(app).waitFor();
     app.process.kill('SIGSTOP');
+    await noteOf(app).fill('Call the bank');
+    await app.page.keyboard.press('Escape');
     await say(app.page, 'Why are the totals off?');
     await conversationIn(app.page).getByText('Why are the totals off?').first().waitFor();
+    await composerOf(app).fill('And the taxes?');
+    for (const text of TYPED) await waitFor(() => isInFileOf(home.profile, text) || undefined);
+    home.endProcesses();
   }
   await using app = await RunningApp.start(home, options);
-  await expect
-    .poll(() => app.page.getByRole('textbox', { name: 'Message' }).inputValue())
-    .toBe('Why are the totals off?');
+  await expect.poll(() => composerOf(app).inputValue()).toBe('Why are the totals off?\n\nAnd the taxes?');
+  await app.page.getByRole('button', { name: 'New note' }).click();
+  await expect.poll(() => noteOf(app).inputValue()).toBe('Call the bank');
+  for (const text of TYPED) await waitFor(() => !isInFileOf(home.profile, text) || undefined);
 });
 
 test('an agent whose app was killed goes on after the next start, and nothing of the old run stays', async () => {

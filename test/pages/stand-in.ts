@@ -107,7 +107,6 @@ export class StandIn {
   send = (channel: string, ...args: unknown[]): void => {
     this.calls.push({ channel, args });
     if (channel === 'app:setOpenThread') this.world.openThread = args[0] as ThreadAddress | null;
-    else if (channel === 'app:keepTexts') this.world.keptTexts = { ...this.world.keptTexts, ...(args[0] as object) };
     else return;
     this.save();
   };
@@ -154,6 +153,7 @@ export class StandIn {
       'app:conversationReady': () => undefined,
       'app:getOpenThread': () => world.openThread ?? null,
       'openWith:consumePending': () => world.openedPaths?.splice(0) ?? [],
+      'app:keepTexts': (changes) => void (world.keptTexts = { ...world.keptTexts, ...changes }),
       'app:getKeptTexts': () =>
         Object.fromEntries(Object.entries(world.keptTexts ?? {}).flatMap(([key, text]) => (text ? [[key, text]] : []))),
       'app:listUnsavedFiles': (id) =>

@@ -16,11 +16,11 @@ export class TextKeeper {
   nextPage(): KeptTexts {
     this.leave();
     return new KeptTexts({
-      invoke: async () => Object.fromEntries(this.texts),
-      send: (_channel: string, changes: Record<string, string | null>) => {
+      invoke: async (_channel: string, changes: Record<string, string | null> = {}) => {
         for (const [key, text] of Object.entries(changes))
           if (text === null) this.texts.delete(key);
           else this.texts.set(key, text);
+        return Object.fromEntries(this.texts);
       },
       on: (channel: string, leave: () => void) => channel.startsWith('window:') && (this.leave = leave),
     } as unknown as PageApi);

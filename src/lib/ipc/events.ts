@@ -193,8 +193,6 @@ export const pageSends = {
   /** Somebody works in the window; told once a minute at most. */
   'app:notePresence': channel<() => void>(),
   'app:setTerminalFocus': channel<(focused: boolean) => void>(),
-  /** Null for a text that needs to be kept no longer. */
-  'app:keepTexts': channel<(changes: Record<string, string | null>) => void>(),
   'app:setOpenThread': channel<(thread: ThreadAddress | null) => void>(),
   /** Files with changes that only the window has. */
   'app:setUnsavedFiles': channel<(paths: string[]) => void>(),

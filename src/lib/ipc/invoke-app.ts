@@ -29,6 +29,8 @@ export const invokeAppContract = {
   'app:getOpenThread': channel<() => ThreadAddress | null>(),
   /** What was typed before and is saved nowhere else, by the names that the page gave. */
   'app:getKeptTexts': channel<() => Record<string, string>>(),
+  /** Null for a text that needs to be kept no longer. */
+  'app:keepTexts': channel<(changes: Record<string, string | null>) => void>(),
   /** The files with such texts in a project or a scope, whichever instance's window they were typed in. */
   'app:listUnsavedFiles': channel<(ownerId: string) => string[]>(),
   'archive:list': channel<(tab: ArchiveTab, offset?: number, query?: string) => ArchivedItem[]>(),

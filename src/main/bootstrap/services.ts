@@ -385,7 +385,10 @@ export function createServices({
     instanceSlot() === undefined ? endedProfiles(root, instances) : [],
   );
   ipc.handle('app:getKeptTexts', keptTexts.read);
-  ipc.on('app:keepTexts', (_event, changes) => keptTexts.keep(changes));
+  ipc.handle('app:keepTexts', (_event, changes) => {
+    keptTexts.keep(changes);
+    return keptTexts.flush();
+  });
   ipc.handle('app:listUnsavedFiles', (_event, id) => keptTexts.unsavedFilesOf(validateEntityId(id, 'Owner')));
   scopeTool.connect({ unsavedFilesOf: keptTexts.unsavedFilesOf });
   hooks.threadDeleted.add((_projectId, id) => keptTexts.forgetOf(id));

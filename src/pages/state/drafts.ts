@@ -9,7 +9,7 @@ import { isPictureMark, type PictureMark } from './picture-marks.ts';
 import { saysTheSame } from './says-the-same.ts';
 import { keepSent, readSent } from './sent-drafts.ts';
 import { Store } from './store.ts';
-import { forgetUnsaved, keepUnsaved, readUnsaved } from './unsaved-drafts.ts';
+import { forgetUnsaved, keepUnsaved, readUnsaved, restoreUnsaved, unsavedDraftsFile } from './unsaved-drafts.ts';
 
 export interface DraftFile {
   path: string;
@@ -107,24 +107,21 @@ interface Entry {
 }
 
 export class Drafts {
+  /** What the window was left with when its browser ended is not known earlier. */
+  readonly loaded: Promise<void>;
   readonly #api: PageApi;
   readonly #notices: Notices;
   readonly #entries = new Map<string, Entry>();
   /** Of threads whose composer this page has not shown: what was written there since it read them. */
   readonly #unread = new Map<string, DraftNews>();
+  readonly #unsavedFile = unsavedDraftsFile();
   #writtenAt = 0;
 
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
     this.#notices = notices;
-    for (const { projectId, threadId, json, known, settled } of readUnsaved()) {
-      const entry = this.#enter(projectId, threadId, json, settled);
-      entry.savedDraft = readDraft(known);
-      entry.isFound = true;
-      this.#takeLeft(threadId, entry, sentIn(json));
-      // What comes back to the composer is put into what the main process has by then.
-      void this.#save(threadId, entry);
-    }
+    this.#takeUnsaved();
+    this.loaded = restoreUnsaved(this.#unsavedFile).then(() => this.#takeUnsaved());
     api.on('thread:draftUpdated', (_projectId, threadId, drafting, draftJson, isAlone = false) => {
       const entry = this.#entries.get(threadId);
       const json = draftJson ?? null;
@@ -137,6 +134,18 @@ export class Drafts {
     api.on('thread:deleted', ({ projectId, id }) => this.#forget(projectId, id));
     // When a page that is loaded again hides, nobody listens to it any more.
     addEventListener('beforeunload', () => void this.flush());
+  }
+
+  #takeUnsaved(): void {
+    for (const { projectId, threadId, json, known, settled } of readUnsaved()) {
+      if (this.#entries.has(threadId)) continue;
+      const entry = this.#enter(projectId, threadId, json, settled);
+      entry.savedDraft = readDraft(known);
+      entry.isFound = true;
+      this.#takeLeft(threadId, entry, sentIn(json));
+      // What comes back to the composer is put into what the main process has by then.
+      void this.#save(threadId, entry);
+    }
   }
 
   /** Each save comes back as news. One that is on its way is newer than what they tell. */
@@ -186,6 +195,7 @@ export class Drafts {
     this.#entries.delete(threadId);
     this.#unread.delete(threadId);
     forgetUnsaved(projectId, threadId);
+    this.#unsavedFile.update();
     keepSent(threadId, []);
   }
 
@@ -414,11 +424,12 @@ export class Drafts {
     entry.savedDraft = draft;
     entry.saving++;
     try {
-      await this.#api.invoke('thread:setDraftState', entry.projectId, threadId, entry.drafting, json ?? '', {
+      const answer = this.#api.invoke('thread:setDraftState', entry.projectId, threadId, entry.drafting, json ?? '', {
         ...(known !== undefined && { known }),
         ...(entry.isFound && { isFound: true }),
         settled,
       });
+      await this.#unsavedFile.during(answer);
     } catch (error) {
       return this.#retry(threadId, entry, error);
     } finally {
@@ -444,6 +455,7 @@ export class Drafts {
   /** The main process has it all. Until then, a message that came back to the composer is also kept where it was on its way. */
   #forgetKept(threadId: string, entry: Entry): void {
     forgetUnsaved(entry.projectId, threadId);
+    this.#unsavedFile.update();
     keepSent(threadId, entry.sent, true);
   }
 

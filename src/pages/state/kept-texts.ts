@@ -1,6 +1,7 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { isTypedFor } from '../../lib/workspace/typed-for.ts';
 import { onLeaving } from './leaving.ts';
+import { UnheardFile } from './unheard-file.ts';
 
 /** Texts can be long, so they are not written down with every letter. */
 const KEEP_MS = 1_000;
@@ -14,6 +15,9 @@ export class KeptTexts {
   readonly #api: PageApi;
   readonly #texts = new Map<string, () => string>();
   readonly #changed = new Set<string>();
+  /** Of which the main process hasn't said that it has them; null for one that is given up. */
+  readonly #unheard = new Map<string, string | null>();
+  readonly #file = new UnheardFile('kept-texts.json', () => Object.fromEntries(this.#unheard));
   readonly #keepers: ((owner: string) => void)[] = [];
   #timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -66,8 +70,13 @@ export class KeptTexts {
   }
 
   async #load(): Promise<void> {
-    for (const [key, text] of Object.entries(await this.#api.invoke('app:getKeptTexts')))
-      if (!this.#texts.has(key)) this.#texts.set(key, () => text);
+    const [kept, unheard] = await Promise.all([this.#api.invoke('app:getKeptTexts'), this.#file.read()]);
+    for (const [key, text] of Object.entries({ ...kept, ...unheard })) {
+      if (this.#texts.has(key) || this.#changed.has(key)) continue;
+      if (typeof text === 'string') this.#texts.set(key, () => text);
+      if (key in unheard) this.#changed.add(key);
+    }
+    this.#send();
     for (const key of Object.keys(localStorage).filter((each) => FORMER_KEYS.test(each))) {
       const text = localStorage.getItem(key) ?? '';
       this.keep(key, () => text);
@@ -79,7 +88,17 @@ export class KeptTexts {
     clearTimeout(this.#timer);
     this.#timer = undefined;
     if (this.#changed.size === 0) return;
-    this.#api.send('app:keepTexts', Object.fromEntries([...this.#changed].map((key) => [key, this.get(key) ?? null])));
+    const changes = [...this.#changed].map((key) => [key, this.get(key) ?? null] as const);
     this.#changed.clear();
+    for (const [key, text] of changes) this.#unheard.set(key, text);
+    const answer = this.#api.invoke('app:keepTexts', Object.fromEntries(changes));
+    this.#file.during(answer).then(
+      () => {
+        for (const [key, text] of changes) if (this.#unheard.get(key) === text) this.#unheard.delete(key);
+        this.#file.update();
+      },
+      // The window closes, or the next page sends them.
+      () => undefined,
+    );
   }
 }

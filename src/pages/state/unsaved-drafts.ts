@@ -1,5 +1,6 @@
 import { parseRecord } from '../../lib/formats/parse-json.ts';
 import { isRecord } from '../../lib/validation.ts';
+import { UnheardFile } from './unheard-file.ts';
 
 const PREFIX = 'unsaved-draft/';
 
@@ -44,4 +45,15 @@ export function readUnsaved(): UnsavedDraft[] {
       settled: Array.isArray(settled) ? settled.map(String) : [],
     };
   });
+}
+
+export const unsavedDraftsFile = (): UnheardFile =>
+  new UnheardFile('unsaved-drafts.json', () =>
+    Object.fromEntries(Object.entries(sessionStorage).filter(([key]) => key.startsWith(PREFIX))),
+  );
+
+/** What the browser before this one left behind goes where a page that is loaded again finds it. */
+export async function restoreUnsaved(file: UnheardFile): Promise<void> {
+  for (const [key, draft] of Object.entries(await file.read()))
+    if (sessionStorage.getItem(key) === null) sessionStorage.setItem(key, String(draft));
 }

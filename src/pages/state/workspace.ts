@@ -185,6 +185,7 @@ export class Workspace {
         this.settings.load().then(() => followAppearance(this.settings, this.api)),
         this.projects.load().then(() => this.#loadThreadsInView()),
         this.keptTexts.loaded,
+        this.drafts.loaded,
       ]);
       // Whoever began to work in it would be taken to the one that is still to come.
       if (!this.earlyWords.typed.get()) await this.#openThreadOfLastTime();
