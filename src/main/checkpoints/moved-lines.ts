@@ -38,6 +38,16 @@ interface Ends {
   comes: CheckpointFile | undefined;
 }
 
+/** Of files that several parts of a turn changed, the outer ends. */
+function endsOf(changes: readonly CheckpointChange[], side: 'before' | 'after'): Map<string, Ends> {
+  const ends = new Map<string, Ends>();
+  for (const change of changes) {
+    const now = side === 'before' ? change.after : change.before;
+    ends.set(change.path, { goes: ends.has(change.path) ? ends.get(change.path)?.goes : now, comes: change[side] });
+  }
+  return ends;
+}
+
 /**
  * Files, and those of the same turn that go back with them: a chapter that was moved, got another number or was split would
  * otherwise be nowhere, as only its old place would bring it back. The same holds for what comes again.
@@ -48,11 +58,7 @@ export async function withOtherPlaces(
   paths: ReadonlySet<string>,
   read: ReadBlob,
 ): Promise<Set<string>> {
-  const ends = new Map<string, Ends>();
-  for (const change of parts.flat()) {
-    const now = side === 'before' ? change.after : change.before;
-    ends.set(change.path, { goes: ends.has(change.path) ? ends.get(change.path)?.goes : now, comes: change[side] });
-  }
+  const ends = endsOf(parts.flat(), side);
   const linesOf = lineReader(read);
   const linesBetween = async (one: Ends['goes'], other: Ends['goes']) =>
     (await linesOf(one)).difference(await linesOf(other));
@@ -122,6 +128,42 @@ export async function leaveMovedLines(
           path: other,
           reason: `it holds what ${side === 'before' ? 'is gone from' : 'would go to'} ${basename(path)}`,
         });
+  }
+}
+
+/**
+ * A file that was renamed and written on since stays where it is, and so does its old name: the old version would stand beside it
+ * as one more chapter. The same holds for what comes again.
+ */
+export async function leaveOldNames(
+  parts: readonly TurnCheckpoint[],
+  side: 'before' | 'after',
+  ready: Map<string, RestoreStep>,
+  left: Map<string, LeftFile>,
+  standing: ReadonlyMap<string, CheckpointFile>,
+  read: ReadBlob,
+): Promise<void> {
+  if (left.size === 0) return;
+  const linesOf = lineReader(read);
+  const ends = endsOf(
+    parts.flatMap(({ changes }) => changes),
+    side,
+  );
+  const coming = Map.groupBy(ends, ([, { comes }]) => comes?.hash);
+  // What stays because of another is looked at in its turn.
+  for (const { path: place } of left.values()) {
+    const { goes, comes } = ends.get(place) ?? {};
+    if (!goes?.size) continue;
+    for (const [path, { goes: its, comes: old }] of coming.get(goes.hash) ?? []) {
+      const isRenamed = !comes && !its;
+      // Beside a copy, the file itself was written anew.
+      const isCopied = !comes && its && !coming.has(its.hash);
+      if (!ready.has(path) || isCopied || (!isRenamed && goes.size < MIN_MOVED_CHARACTERS)) continue;
+      const lines = await linesOf(old);
+      if (lines.intersection(await linesOf(standing.get(place))).size < lines.size / 2) continue;
+      ready.delete(path);
+      left.set(path, { path, reason: `its ${side === 'before' ? 'old' : 'new'} text is in ${basename(place)} now` });
+    }
   }
 }
 

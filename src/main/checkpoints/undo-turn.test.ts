@@ -433,6 +433,35 @@ test('an undo leaves text that is gone from a file that stays, wherever the turn
   expect(['2.md', '2b.md', '3b.md'].map(read)).toEqual([chapter('Two'), undefined, undefined]);
 });
 
+test('a chapter that was renamed and written on since does not come back beside itself', async () => {
+  const chapter = (name: string) =>
+    Array.from({ length: 12 }, (_, line) => `Line ${line} of chapter ${name}.`).join('\n');
+  const [one, two, three, four, five, old] = ['1', '2', '3', '4', '5', 'old'].map(chapter);
+  write({ '1 one.md': one, '2 two.md': two, 'part/1.md': three, 'part/2.md': four, 'part/3.md': five, 'old.md': old });
+  const turn = await work('message', {
+    '1 one.md': undefined,
+    '2 one.md': one,
+    '2 two.md': undefined,
+    '3 two.md': two,
+    'part/1.md': '# New',
+    'part/2.md': three,
+    'part/3.md': four,
+    'part/4.md': five,
+    'old.md': 'Anew',
+    'copy.md': old,
+  });
+  for (const path of ['2 one.md', 'part/3.md', 'copy.md']) appendFileSync(at(path), '\nMine.');
+  const { paths, left } = await manager.undoTurn('p', 't', turn, 'before');
+  expect(paths).toEqual(['2 two.md', '3 two.md', 'old.md']);
+  expect(left).toContainEqual({ path: '1 one.md', reason: 'its old text is in 2 one.md now' });
+  expect(['1 one.md', 'part/1.md', 'part/2.md', 'part/4.md'].map(read)).toEqual([undefined, '# New', three, five]);
+
+  appendFileSync(at('2 two.md'), '\nMine.');
+  expect((await manager.undoTurn('p', 't', turn, 'after')).paths).toEqual(['old.md']);
+  // Who names the old file gets it.
+  expect((await manager.undoTurn('p', 't', turn, 'before', { paths: ['1 one.md'] })).paths).toEqual(['1 one.md']);
+});
+
 test('what may go back without what somebody else has perhaps written holds no text of that', async () => {
   write({ '1.md': 'One began.', '2.md': 'Two began.' });
   const files = { '1.md': '# New', '2.md': 'One began.', '3.md': '# 3\n\nTwo began.' };

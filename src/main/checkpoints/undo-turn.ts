@@ -30,7 +30,7 @@ import { ABSENT, kindAt, readStatuses, savedAt } from '../git/file-status.ts';
 import { branchesWithCommit, commitLeftBehind, conflictsAt, submodulesMovedSince } from '../git/project-listing.ts';
 import type { ChangeTrackingService, Standing } from '../git/change-tracking-service.ts';
 import type { RestoreStep } from '../git/project-restore.ts';
-import { leaveMovedLines, withOtherPlaces } from './moved-lines.ts';
+import { leaveMovedLines, leaveOldNames, withOtherPlaces } from './moved-lines.ts';
 import { movedSince, renamedSince } from './moved-since.ts';
 import { findMoved, mayHoldLost } from './not-kept.ts';
 import { withoutOlderFiles } from './older-files.ts';
@@ -223,6 +223,8 @@ async function lookAt(
   for (let known = -1; known < left.size;) {
     known = left.size;
     await leaveHindered(tracker, { parts, ready, left }, side);
+    // Who names a file wants its old version, too.
+    if (!wanted) await leaveOldNames(parts, side, ready, left, standing, read);
     await leaveMovedLines(parts, side, ready, left, standing, read);
     leaveLastOfLarge({ parts, ready, left }, side);
   }
