@@ -3,9 +3,9 @@ import { Database } from './database.ts';
 
 const SILENT: Log = { dev: () => {}, info: () => {}, error: () => {} };
 
-/** A database in memory with the full schema, for a unit test: `using database = await testDatabase()`. */
-export async function testDatabase(): Promise<Database & Disposable> {
-  const database = new Database(':memory:', { logger: SILENT });
+/** A database with the full schema, in memory if no file is named, for a unit test: `using database = await testDatabase()`. */
+export async function testDatabase(path = ':memory:'): Promise<Database & Disposable> {
+  const database = new Database(path, { logger: SILENT });
   await database.init();
   return Object.assign(database, { [Symbol.dispose]: () => void database.close() });
 }

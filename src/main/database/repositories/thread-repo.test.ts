@@ -1,3 +1,7 @@
+import { copyFileSync, mkdtempDisposableSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { expect, test, vi } from 'vitest';
 import type { Thread } from '../../../lib/types/thread.ts';
 import { RECONCILE_THREAD_CONTEXT_USAGE_SQL } from '../thread-context-usage-sql.ts';
@@ -15,8 +19,8 @@ import {
 } from './thread-repo-queries.ts';
 import { ThreadRepo, type DraftOptions } from './thread-repo.ts';
 
-async function threads() {
-  const database = await testDatabase();
+async function threads(path?: string) {
+  const database = await testDatabase(path);
   for (const id of ['p', 'other', 'inbox', 'assistant', 'browser-global']) {
     database.run(
       'INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES (?, ?, ?, 2, 0, 0)',
@@ -117,6 +121,22 @@ test('an upsert leaves the pin time, the draft and the stored meter alone, and a
   fixture.repo.upsert({ ...thread, sortOrder: 5, lastActivity: thread.lastActivity + 1 });
   expect(fixture.repo.get('t')).not.toHaveProperty('sortOrder');
   await expect(fixture.repo.insertViaWorker(thread)).rejects.toThrow();
+});
+
+test('a draft outlives a power failure, which takes the newest writes of a database along', async () => {
+  using root = mkdtempDisposableSync(join(tmpdir(), 'reroruv-power-'));
+  const [path = '', left = ''] = ['threads.db', 'left.db'].map((name) => join(root.path, name));
+  using fixture = await threads(path);
+  fixture.add('t');
+  await fixture.repo.setDraftStateViaWorker('p', 't', true, '{"text":"half"}');
+  await expect
+    .poll(() => {
+      // Without its log.
+      copyFileSync(path, left);
+      using file = new DatabaseSync(left, { readOnly: true });
+      return file.prepare('SELECT draft_json FROM threads').get();
+    })
+    .toEqual({ draft_json: '{"text":"half"}' });
 });
 
 test('what one window has on its way stays with the draft while another writes there', async () => {

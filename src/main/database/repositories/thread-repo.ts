@@ -199,6 +199,8 @@ export class ThreadRepo {
       [Number(drafting), draftJson, now, id, projectId],
       'Could not save the draft',
     );
+    // A power failure would take along what the system has yet to write, which may be half a minute's words.
+    void this.#database.queryViaWorker('PRAGMA wal_checkpoint');
     this.#unsavedDrafts.delete(id);
     return rowToThread({ ...row, drafting: Number(drafting), draft_json: draftJson, updated_at: now });
   }
