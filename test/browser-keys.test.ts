@@ -82,6 +82,19 @@ test('keys find, zoom, save and switch tabs in a page and around it, and a site 
   await inPage(page);
   await keyboard.press('Control+0');
   await page.getByRole('button', { name: '110 %' }).waitFor({ state: 'detached' });
+  // Before the page has moved below the bar.
+  await page.evaluate(() => {
+    const leave = ({ target }: FocusEvent): void => {
+      if (!(target as Element).closest('.find-bar')) return;
+      removeEventListener('focusin', leave);
+      target?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+      document.body.dataset['left'] = '';
+    };
+    addEventListener('focusin', leave);
+  });
+  await keyboard.press('Control+f');
+  await page.locator('[data-left]').waitFor();
+  await inPage(page);
   await browser.hover(400, 300);
   await keyboard.down('Control');
   await page.mouse.wheel(0, 120);

@@ -78,16 +78,23 @@ export class Layers {
 
   /** What the view at a point of the window shows now. */
   pictureAt(point: Point): string | undefined {
-    const covers = ({ x, y, width, height }: Rectangle): boolean =>
-      point.x >= x && point.x < x + width && point.y >= y && point.y < y + height;
-    const [id = 0] = [...this.places.get()].find(([, place]) => covers(place)) ?? [];
+    const [[id] = [0]] = this.#at(point);
     return this.#layers.get(id)?.picture.toDataURL();
   }
 
+  /** A page follows its place a moment later, as when a bar has just opened above it, and may lie below a smaller one. */
   #over(element: Element): Layer | undefined {
-    const { left, top } = element.getBoundingClientRect();
-    const [id = 0] = [...this.places.get()].find(([, { x, y }]) => Math.hypot(x - left, y - top) < 2) ?? [];
+    const { left, top, width, height } = element.getBoundingClientRect();
+    const distance = ([, { x, y }]: [number, Rectangle]): number => Math.hypot(x - left, y - top);
+    const covering = this.#at({ x: left + width / 2, y: top + height / 2 });
+    const [[id] = [0]] = covering.toSorted((one, other) => distance(one) - distance(other));
     return this.#layers.get(id);
+  }
+
+  #at(point: Point): [number, Rectangle][] {
+    const covers = ({ x, y, width, height }: Rectangle): boolean =>
+      point.x >= x && point.x < x + width && point.y >= y && point.y < y + height;
+    return [...this.places.get()].filter(([, place]) => covers(place));
   }
 
   #hear(message: ToLayers): void {
