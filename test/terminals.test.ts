@@ -107,6 +107,8 @@ test('a clone asks for its password, and a shell outlives the page but not the a
   await page.keyboard.press('ArrowUp');
   await page.locator('.screen .spoken', { hasText: /^sleep 1; echo late$/ }).waitFor({ state: 'attached' });
   await page.keyboard.press('Control+c');
+  // Until then, the shell may mix up what is typed with the line that it leaves.
+  await page.locator('.screen .xterm-rows', { hasText: '^C' }).waitFor();
   // The window names the branch that was chosen there.
   await page.keyboard.type('git switch -c fix/totals\n');
   await page.getByRole('region', { name: 'ledger' }).getByText('fix/totals').waitFor();
