@@ -412,7 +412,10 @@ describe('files', () => {
   test('list what was found only where it was looked for', async () => {
     const page = await host.open({ scenario: 'busy' });
     await open(page, 'Upgrade Fastify');
-    await page.getByRole('tab', { name: 'Files' }).click();
+    // Whoever looks for words of a text among the names is told where those are found.
+    await page.keyboard.press('Control+k');
+    await page.keyboard.type('the sea keeps no accounts');
+    await page.getByText('Nothing is called that. Ctrl Shift F searches the text of the project.').waitFor();
     await page.keyboard.press('Control+Shift+F');
     const search = page.getByRole('region', { name: 'Search', exact: true });
     const words = search.getByRole('textbox', { name: 'Search the text of the project' });

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import type { Command } from '../feature.ts';
+import { hasThread } from '../state/conditions.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { prepareSearch, searchThreads, type ThreadHit } from '../state/thread-search.ts';
 import { useStore } from '../state/store.ts';
@@ -19,7 +20,10 @@ const NO_FAILURES: readonly string[] = [];
 
 /** One field that reaches every command, every thread and every file. */
 export function Palette() {
-  const { navigation, threads } = useWorkspace();
+  const workspace = useWorkspace();
+  const { navigation, threads } = workspace;
+  const keys = useKeys();
+  const inTexts = hasThread(workspace) && keys('ide-search');
   const [query, setQuery] = useState('');
   const others = useHitsOfFeatures(query.trim());
   const isWhole = useStore(threads.listed) === null && others.isWhole;
@@ -32,7 +36,7 @@ export function Palette() {
       label="Search and commands"
       placeholder="Find a command, a thread or a file"
       // A model that is still being loaded may find something yet.
-      nothing={`Nothing is called that${isWhole ? '' : ' so far'}.`}
+      nothing={`Nothing is called that${isWhole ? '' : ' so far'}.${inTexts ? ` ${inTexts} searches the text of the project.` : ''}`}
       failure={[...failures].join(' ')}
       query={query}
       onQuery={setQuery}
