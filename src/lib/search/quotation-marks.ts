@@ -12,17 +12,25 @@ export const withPlainMarks = (words: string): string =>
 /** Whether words may be written with other marks than those that were typed. */
 export const hasQuotationMarks = (words: string): boolean => /['"ʼ]/.test(words);
 
-/** A pattern that finds words however their quotation marks, spaces and accents are written, for this language and for ripgrep. */
-export const patternOf = (words: string): string =>
-  // An accent may be stored by itself, which nobody sees.
-  [...new Set(['NFC', 'NFD'].map((form) => patternIn(words.normalize(form))))].join('|');
+/** Between two lines of one paragraph, also of a quoted one. */
+const LINE_BREAK = String.raw`[ \t]*\r?\n[ \t>]*`;
 
-const patternIn = (words: string): string =>
+/** A pattern that finds words however their quotation marks, spaces and accents are written, for this language and for ripgrep. */
+export const patternOf = (words: string): string => patternWith(words, SPACE.source);
+
+/** The same for words that a paragraph may have on two lines. */
+export const patternOverLines = (words: string): string => patternWith(words, `(?:${SPACE.source}|${LINE_BREAK})`);
+
+const patternWith = (words: string, space: string): string =>
+  // An accent may be stored by itself, which nobody sees.
+  [...new Set(['NFC', 'NFD'].map((form) => patternIn(words.normalize(form), space)))].join('|');
+
+const patternIn = (words: string, space: string): string =>
   words
     .split(/(['"ʼ \u00A0\u202F\u3000])/)
     .map((part, index) => {
       // Older ones know no escaped stroke.
       if (index % 2 === 0) return RegExp.escape(part).replaceAll(String.raw`\/`, '/');
-      return part === '"' ? QUOTATION_MARK.source : hasQuotationMarks(part) ? APOSTROPHE.source : SPACE.source;
+      return part === '"' ? QUOTATION_MARK.source : hasQuotationMarks(part) ? APOSTROPHE.source : space;
     })
     .join('');

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { grep } from './project-search.ts';
 
-test('a match is shown and reached also far along its line, in the order of the files and whatever its quotation marks, spaces and accents', async () => {
+test('a match is shown and reached also far along its line, in the order of the files and whatever its quotation marks, spaces, line breaks and accents', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'search-'));
   // Whoever searches in a terminal, too, may have it look for whole words there.
   const settings = `${folder}.ripgreprc`;
@@ -32,6 +32,14 @@ test('a match is shown and reached also far along its line, in the order of the 
       expect((await find(query)).locations?.map(({ path }) => path)).toEqual(['prix.ts']);
     writeFileSync(join(folder, 'menu.txt'), `Crème brûlée\n${'Crème brûlée'.normalize('NFD')}`);
     expect((await find('CRÈME')).locations?.map(({ line }) => line)).toEqual([1, 2]);
+    const paragraph = 'Nobody had seen the captain\r\n  weep before.\n\nThe end, the end';
+    writeFileSync(join(folder, 'frost.md'), `The captain weeps.\n${paragraph}\n> of the\n> captain. Weep not.`);
+    expect((await find('The captain weep')).locations).toEqual([
+      { path: 'frost.md', line: 1, character: 0, preview: 'The captain weeps.' },
+      { path: 'frost.md', line: 2, character: 16, preview: '…dy had seen the captain weep before.' },
+    ]);
+    expect((await find('of the captain')).locations).toMatchObject([{ line: 6 }]);
+    expect((await find('before. The end')).locations).toEqual([]);
     writeFileSync(join(folder, 'school.txt'), 'école');
     expect((await find('école'.normalize('NFD'))).locations?.map(({ path }) => path)).toEqual(['school.txt']);
     for (const [made, name] of [

@@ -1,7 +1,7 @@
 import { compareText } from '../../lib/compare-text.ts';
 import { parseJson } from '../../lib/formats/parse-json.ts';
 import { toPosixPath } from '../../lib/path-text.ts';
-import { patternOf } from '../../lib/search/quotation-marks.ts';
+import { patternOf, patternOverLines } from '../../lib/search/quotation-marks.ts';
 import { cutText, lastText } from '../../lib/text-bounds.ts';
 import type { IdeAnswer, IdeLocation, IdeRequest } from '../../lib/types/ide.ts';
 import { isRecord } from '../../lib/validation.ts';
@@ -40,54 +40,76 @@ export async function grep(
     '--hidden',
     ...[...BUILT_FOLDERS].flatMap((name) => (name.startsWith('.') ? `--glob=!${name}` : [])),
     '--glob=!.tdl/**',
-    `--regexp=${patternOf(query)}`,
-    '--',
-    '.',
   ];
-  const search = (...limits: string[]) =>
-    runProgram('rg', [...limits, ...args], {
+  const search = (pattern: string, ...limits: string[]) =>
+    runProgram('rg', [...limits, ...args, `--regexp=${pattern}`, '--', '.'], {
       cwd: root,
       env,
       timeoutMs: TIMEOUT_MS,
       maxBytes: 4 * MAX_BYTES,
       ...(signal && { signal }),
     });
-  const whole = await search();
+  const small = `--max-filesize=${SMALL_MEGABYTES}M`;
+  const [whole, overLines] = await Promise.all([
+    search(patternOf(query)),
+    // Paragraphs have their lines broken anywhere. Such a file has to be held as a whole.
+    /\S\s+\S/.test(query) ? search(patternOverLines(query), '--multiline', small) : undefined,
+  ]);
   // Large files may take all the time, and long lines all the room, before the small ones have their turn.
   const isCut = whole.end === 'timeout' || whole.end === 'limit';
-  const { end, code, stdout } = isCut ? await search(`--max-filesize=${SMALL_MEGABYTES}M`) : whole;
+  const { end, code, stdout } = isCut ? await search(patternOf(query), small) : whole;
   if (end === 'failed') throw new Error(NO_RIPGREP);
-  const hits = stdout
-    .toString()
+  const hits = `${stdout.toString()}\n${overLines?.stdout.toString() ?? ''}`
     .split('\n')
-    .flatMap((line) => hitOf(line) ?? [])
+    .flatMap(hitsOf)
     // The program looks into many files at once, and answers as it finds. “page1” and “page01” stand in one place of a list.
-    .toSorted((a, b) => compare(a.path, b.path) || compareText(a.path, b.path) || a.line - b.line);
+    .toSorted((a, b) => compare(a.path, b.path) || compareText(a.path, b.path) || a.line - b.line)
+    // Most are found both ways.
+    .filter(({ path, line }, index, all) => all[index - 1]?.path !== path || all[index - 1]?.line !== line);
   // One folder that cannot be read spoils nothing that was found elsewhere.
   if (end === 'exit' && (code ?? 0) > 1 && hits.length === 0) throw new Error('Project grep failed');
   const locations = hits.filter(({ path }, index) => hits[index - MAX_HITS_OF_FILE]?.path !== path).slice(0, MAX_HITS);
   return {
     locations,
-    truncated: end !== 'exit' || hits.length > locations.length,
+    truncated: end !== 'exit' || (overLines?.end ?? 'exit') !== 'exit' || hits.length > locations.length,
     ...(isCut && { upToMegabytes: SMALL_MEGABYTES }),
   };
 }
 
-function hitOf(line: string): IdeLocation | undefined {
-  const record = parseJson(line);
-  if (!isRecord(record) || record['type'] !== 'match' || !isRecord(record['data'])) return undefined;
-  const { path, lines, line_number: lineNumber, submatches } = record['data'];
-  if (!isRecord(path) || typeof path['text'] !== 'string' || typeof lineNumber !== 'number') return undefined;
+/** One for each line of a file on which something begins. What is found on lines that follow each other comes in one answer. */
+function hitsOf(answer: string): IdeLocation[] {
+  const record = parseJson(answer);
+  if (!isRecord(record) || record['type'] !== 'match' || !isRecord(record['data'])) return [];
+  const { path, lines, line_number: firstLine, submatches } = record['data'];
+  if (!isRecord(path) || typeof path['text'] !== 'string' || typeof firstLine !== 'number') return [];
+  const file = toPosixPath(path['text']).replace(/^\.\//, '');
   const text = isRecord(lines) && typeof lines['text'] === 'string' ? lines['text'].trimEnd() : '';
-  const [match] = Array.isArray(submatches) ? submatches : [];
-  const bytes = isRecord(match) && typeof match['start'] === 'number' ? match['start'] : 0;
-  const character = Buffer.from(text).toString('utf8', 0, bytes).length;
-  const shown = text.trimStart();
-  const fromMatch = text.length - character + BEFORE_MATCH;
-  return {
-    path: toPosixPath(path['text']).replace(/^\.\//, ''),
-    line: lineNumber,
-    character,
-    preview: cutText(fromMatch < shown.length ? `…${lastText(shown, fromMatch)}` : shown, MAX_PREVIEW),
-  };
+  const bytes = Buffer.from(text);
+  const hits: IdeLocation[] = [];
+  let [at, atByte] = [0, 0];
+  let [line, lineStart, lineEnd] = [firstLine, 0, endOfLine(text, 0)];
+  for (const match of Array.isArray(submatches) ? submatches : []) {
+    const [start, end] = isRecord(match) ? [match['start'], match['end']] : [];
+    if (typeof start !== 'number' || typeof end !== 'number') continue;
+    at += bytes.toString('utf8', atByte, start).length;
+    atByte = start;
+    for (; at > lineEnd; line += 1) [lineStart, lineEnd] = [lineEnd + 1, endOfLine(text, lineEnd + 1)];
+    if (hits.at(-1)?.line === line) continue;
+    const character = at - lineStart;
+    const shown = text.slice(lineStart, endOfLine(text, at + bytes.toString('utf8', start, end).length));
+    hits.push({ path: file, line, character, preview: previewOf(shown, character) });
+  }
+  return hits;
+}
+
+function endOfLine(text: string, at: number): number {
+  const end = text.indexOf('\n', at);
+  return end === -1 ? text.length : end;
+}
+
+function previewOf(text: string, character: number): string {
+  const shown = text.trim();
+  const fromMatch = text.trimEnd().length - character + BEFORE_MATCH;
+  const preview = fromMatch < shown.length ? `…${lastText(shown, fromMatch)}` : shown;
+  return cutText(preview.replace(/\s*\n\s*/g, ' '), MAX_PREVIEW);
 }
