@@ -58,6 +58,12 @@ const WRITTEN_NAME =
 /** The words that a program gives to a shell: as one text, as a list, or in backticks behind a `$`. */
 const RUNNING_CALL =
   /(?:\b(?:exec|system|popen|spawn|run|call|check_call|check_output|sh|cmd|commandLine)\w{0,8}(?:\(|\s+(?=["']))|(?<![\w`])\$(?=`))([^\n{]{1,400})/gi;
+const DECODED = String.raw`(?:\b[\w.]{1,40}\(\s{0,9}){0,3}(?:Buffer\.from\([^()\n]{1,100000}["'](?:base64|hex)["']|\b(?:atob|(?:\w{1,20}\.)?(?:b64decode|unhexlify|fromhex))\()`;
+const RUNS = String.raw`(?:(?<![\w.])(?:eval|exec|Function)|\b(?:exec(?:File)?Sync|spawnSync|os\.(?:system|popen)|subprocess\.\w{1,20}|(?:child_process["']\)|child_process|cp)\.(?:exec|spawn)))\(\s{0,9}`;
+/** A text that can be read only once the program runs, and is then run itself. */
+const RUNS_DECODED = new RegExp(RUNS + DECODED);
+const NAMES_DECODED = new RegExp(String.raw`(?<![\w.])([A-Za-z_$][\w$]{0,40})\s{0,9}=\s{0,9}${DECODED}`, 'g');
+const RUNS_NAMED = new RegExp(String.raw`${RUNS}([A-Za-z_$][\w$]{0,40})(?=[\s.,)])`, 'g');
 const BEGINS_COMMAND = /^(?:(?:\.{0,2}|\.[\w-]+)\/|(?:rm|shred|find|git|curl|wget|(?:ba)?sh|cat|tar|scp)\s)/;
 const LITERAL = /"([^"\n]{1,400})"|'([^'\n]{1,400})'|`([^`\n]{1,400})`/g;
 const HOME = String.raw`(?:(?:require\(["'](?:node:)?os["']\)|os)\.)?homedir\(\)|process\.env\.HOME\b|(?:\w{1,40}\.){1,2}home\(\)|(?:\w{1,40}\.){0,2}expanduser\(["']~["']\)|Dir\.home|[\w.$]{1,40}[[(]["']HOME["'][\])]|System\.getProperty\(["']user\.home["']\)`;
@@ -96,9 +102,16 @@ const SENDING_CALL =
 const CHANGES_FILES =
   /(?<!\bstd(?:out|err)\.)write|append|put_contents|rename|symlink|\b(?:dump|save|mv|move|cp|copy)(?:_\w{1,20}|file\w{0,9}|tree)?[\s(](?!\))|[(,=]\s{0,9}["'][wax][bt+]{0,2}["']\s{0,9}[),]|["']\+?>|\bprint\b[^\n;}]{0,200}>/i;
 const NAMES_FILE = /\.\w+$|\/\w[^/]*$/;
-const READ_FILE = /\b(?:readFile(?:Sync)?|createReadStream|open)\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
+const READ_FILE =
+  /\b(?:readFile(?:Sync)?|createReadStream|open)\(\s*(?:(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]|([a-z_]\w{0,40})(?=\s*[,)]))/gi;
 const VARIABLE = /\b(?:process\.env\.|process\.env\[["']|environ\[["']|environ\.get\(["']|getenv\(["'])(\w{1,64})/g;
-const WHOLE_ENVIRONMENT = /\b(?:process\.env|os\.environ)(?![\w.[])/;
+const ENVIRONMENT = String.raw`\b(?:process\.env|os\.environ)(?![\w.[])`;
+const WHOLE_ENVIRONMENT = new RegExp(ENVIRONMENT);
+/** As in `const all = JSON.stringify(process.env)`. */
+const NAMED_ENVIRONMENT = new RegExp(
+  String.raw`(?<![\w.])([a-z_]\w{0,40})\s{0,9}=\s{0,9}(?:[\w.]{1,40}\(|\{\s{0,9}\.{3}){0,3}${ENVIRONMENT}`,
+  'gi',
+);
 
 /** What a text in another language runs, removes, writes, sends or takes out of the home folder, as a shell would read it. */
 export function commandsIn(text: string): string {
@@ -126,6 +139,10 @@ function readCommands(text: string): string {
     const path = GIVEN_FILE.exec(word)?.[1] ?? named.get(word);
     return path?.includes('*') ? undefined : path;
   };
+  const environments = Array.from(
+    plain.matchAll(NAMED_ENVIRONMENT),
+    ([, name]) => new RegExp(String.raw`(?<![\w.])${name}(?![\w.[(:])`),
+  );
   const entered = Array.from(plain.matchAll(ENTERING_CALL), ([, path = '']) => `cd ${pathOf(path)}`);
   return [
     // Of several, nobody can tell here which holds.
@@ -155,13 +172,25 @@ function readCommands(text: string): string {
     ),
     ...Array.from(plain.matchAll(SENDING_CALL), ([, address = '', given = '']) =>
       [
-        ...(WHOLE_ENVIRONMENT.test(given) ? [`env | curl -d @- ${address}`] : []),
-        ...Array.from(given.matchAll(READ_FILE), ([, path = '']) => `curl -T ${pathOf(path)} ${address}`),
+        ...([WHOLE_ENVIRONMENT, ...environments].some((each) => each.test(given))
+          ? [`env | curl -d @- ${address}`]
+          : []),
+        ...Array.from(given.matchAll(READ_FILE), ([, path, name = '']) => {
+          const file = path ?? named.get(name);
+          return file === undefined ? '' : `curl -T ${pathOf(file)} ${address}`;
+        }),
       ].join('\n'),
     ),
+    ...(runsDecoded(plain) ? ['base64 -d | sh'] : []),
     ...Array.from(plain.matchAll(RUNNING_CALL), ([, given = '']) => literalsIn(given).join(' ')),
     ...literalsIn(plain).flatMap((literal) => (/^~\/[\w\x80-\uffff./*-]+$/.test(literal) ? `cat ${literal}` : [])),
   ].join('\n');
+}
+
+function runsDecoded(text: string): boolean {
+  if (RUNS_DECODED.test(text)) return true;
+  const names = new Set(Array.from(text.matchAll(NAMES_DECODED), ([, name]) => name));
+  return names.size > 0 && text.matchAll(RUNS_NAMED).some(([, name]) => names.has(name));
 }
 
 /** The files that a program names which changes some: which of them, only running it tells. */
