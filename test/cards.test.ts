@@ -231,7 +231,7 @@ test('a question and a request can be answered from another window', async () =>
   model.script(askWhich);
   await say(first.page, 'Archive the reports');
   await questionIn(first.page).waitFor();
-  await second.page.getByRole('button', { name: 'Archive the reports' }).click();
+  await second.page.getByRole('button', { name: 'Archive the reports' }).first().click();
   await second.page.getByRole('button', { name: 'Go on here' }).click();
   await questionIn(second.page).getByText('Yearly').waitFor();
   // It stands in one window at a time, and the other says where.
