@@ -366,6 +366,7 @@ describe('at Auto Review, the user is asked before', () => {
     'npx turbo run start',
     'npx format src',
     'node tools/send.js',
+    `python3 -c "[open(f, 'w').write('') for f in glob.glob(os.path.expanduser('~/*.md'))]"`,
     'node tools/hidden.js',
     'node tools/report.js',
     'python3 tools/backup.py',

@@ -207,6 +207,7 @@ export function withWholePaths(text: string): string {
   let whole = withHome(text)
     .replace(STRING_PREFIX, '')
     .replaceAll('.expanduser()', '')
+    .replace(/\b(?:\w{1,40}\.){0,2}expanduser\((["'][^"'\n]{1,400}["'])\)/g, '$1')
     .replaceAll('.iterdir()', '.glob("*")')
     .replace(/("~")\.joinpath\(/g, 'join($1, ');
   for (let round = 0, before = ''; whole !== before && round < MAX_ADDED; round += 1) {
