@@ -59,7 +59,7 @@ test(
 
     await pick(page, 'More for TDL Pi', 'Connect a provider…');
     await choose(page, 'Provider', /^Cloudflare Workers/);
-    await answer(page, 'Set it up step by step');
+    await answer(page, 'Connect');
     for (const [question, text] of [
       [/key/i, 'flow-key'],
       [/account id/i, 'account-7'],

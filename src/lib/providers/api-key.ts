@@ -50,7 +50,7 @@ export function readApiKey(pasted: string, providerId = ''): string {
     throw new Error('This is more than the key. Copy the key alone, without quotes and without the name before it.');
   if (/\s/.test(key)) throw new Error('This key has a blank or a line break inside. Copy the key alone.');
   // Lists of keys show them with their middle left out.
-  const strange = /[^!-~]|\.{3}/u.exec(key)?.[0];
+  const strange = /[^!-~]|\.{3}|\*{3}/u.exec(key)?.[0];
   if (strange) throw new Error(`No key has a “${strange}”. Copy the whole key from where it was made.`);
   // One provider must not get to see another's key. A gateway may well take it.
   const owner = ownerOf(key);

@@ -301,7 +301,14 @@ test('failures that can be cured are known', () => {
 
 test('a pasted key is taken without what nobody sees, and refused with what no request can carry', () => {
   expect(readApiKey(' \u200Bsk-a_B/c+=\uFEFF\n')).toBe('sk-a_B/c+=');
-  const others = ['"sk-a"', 'Bearer sk-a', 'EXAMPLE_API_KEY=sk-a', 'export EXAMPLE_API_KEY="sk-a"', 'sk-a...wXyZ'];
+  const others = [
+    '"sk-a"',
+    'Bearer sk-a',
+    'EXAMPLE_API_KEY=sk-a',
+    'export EXAMPLE_API_KEY="sk-a"',
+    'sk-a...wXyZ',
+    'sk-a***wXyZ',
+  ];
   for (const key of ['two keys', 'sk-••••', '“sk-a”', ...others]) expect(() => readApiKey(key)).toThrow(/Copy the/);
   const letters = ['Hi Ada,\nhere is the key: sk-ant-a1_B. Keep it!', 'sk-ant-a1_B,', 'export A_KEY="sk-ant-a1_B"'];
   for (const letter of letters)

@@ -73,7 +73,7 @@ export function ConnectProvider({ harnessId, account: known, providerId: wantedI
   return (
     <FormDialog
       title="Connect a provider"
-      confirm={takesKey ? 'Connect' : 'Sign in'}
+      confirm={takesKey || !provider.oauth ? 'Connect' : 'Sign in'}
       ready={provider !== undefined && (!takesKey || key.trim() !== '') && (!isTaken || use !== '')}
       onSubmit={async () => (takesKey ? saveKey() : (setIsSigningIn(true), false))}
       onClose={close}

@@ -2,7 +2,7 @@ import { readRecord, readText } from '../../../../lib/formats/payload.ts';
 import type { OfferedProvider } from '../../../../lib/types/providers/provider-account.ts';
 import { piAgentDirectory } from '../pi-agent-files.ts';
 import type { AccountEnvironment, LoginDialog } from '../../sign-in.ts';
-import { importPiAiProvidersRegistry } from './pi-ai-registry.ts';
+import { importPiAiProvidersRegistry, needsOnlyKey } from './pi-ai-registry.ts';
 import { PiAuthConfigService } from './pi-auth-config.ts';
 import { runPiLogin } from './pi-login.ts';
 
@@ -19,12 +19,15 @@ export interface PiAccounts {
 export const piAccounts: PiAccounts = {
   async listProviders() {
     const registry = await importPiAiProvidersRegistry('The list of Pi providers');
-    const records = new Map(registry.builtinProviders().map((provider) => [provider.id, provider]));
-    return registry.getBuiltinProviders().map((id) => {
-      const { name, auth } = records.get(id) ?? {};
-      const ways = { oauth: auth?.oauth !== undefined, apiKey: auth?.apiKey !== undefined };
-      return { id, name: name || id, modelCount: registry.getBuiltinModels(id).length, ...ways };
-    });
+    return Promise.all(
+      registry.builtinProviders().map(async ({ id, name, auth }) => ({
+        id,
+        name: name || id,
+        modelCount: registry.getBuiltinModels(id).length,
+        oauth: auth?.oauth !== undefined,
+        apiKey: await needsOnlyKey(registry, id),
+      })),
+    );
   },
 
   setApiKey: (providerId, apiKey, environment) => new PiAuthConfigService(environment).setApiKey(providerId, apiKey),

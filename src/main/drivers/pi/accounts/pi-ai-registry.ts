@@ -3,6 +3,7 @@ import { access } from 'node:fs/promises';
 import { findPackageJSON } from 'node:module';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { readString } from '../../../../lib/formats/payload.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
 import { Logger } from '../../../base/logger.ts';
 
@@ -13,11 +14,33 @@ export interface PiLoginFlow {
   ): Promise<UnknownRecord>;
 }
 
+interface PiKeyFlow extends PiLoginFlow {
+  /** Undefined where the credential lacks something. */
+  resolve(given: {
+    ctx: { env(name: string): Promise<string | undefined>; fileExists(path: string): Promise<boolean> };
+    credential: UnknownRecord;
+    signal: AbortSignal;
+  }): Promise<unknown>;
+}
+
 /** Pi's own list of the providers it knows, with their sign-ins. */
 export interface PiAiRegistry {
   getBuiltinProviders(): string[];
   getBuiltinModels(providerId: string): unknown[];
-  builtinProviders(): { id: string; name?: string; auth?: { oauth?: PiLoginFlow; apiKey?: PiLoginFlow } }[];
+  builtinProviders(): { id: string; name?: string; auth?: { oauth?: PiLoginFlow; apiKey?: PiKeyFlow } }[];
+}
+
+/** Each customer of some providers has an address of their own, which Pi's sign-in doesn't ask for. */
+export const lacksAddress = (registry: PiAiRegistry, providerId: string): boolean =>
+  registry.getBuiltinModels(providerId).some((model) => readString(model, 'baseUrl') === '');
+
+/** Others want the id of an account, too. */
+export async function needsOnlyKey(registry: PiAiRegistry, providerId: string): Promise<boolean> {
+  const flow = registry.builtinProviders().find(({ id }) => id === providerId)?.auth?.apiKey;
+  if (!flow || lacksAddress(registry, providerId)) return false;
+  const ctx = { env: async (name: string) => process.env[name], fileExists: async () => false };
+  const { signal } = new AbortController();
+  return (await flow.resolve({ ctx, credential: { type: 'api_key', key: 'key' }, signal })) !== undefined;
 }
 
 /** `scope` says what it is needed for. */

@@ -1,11 +1,12 @@
 import { createHash } from 'node:crypto';
 import { hostname } from 'node:os';
 import { oneOf, readList, readString, readText } from '../../../../lib/formats/payload.ts';
+import { readApiKey } from '../../../../lib/providers/api-key.ts';
 import type { LoginNotice, LoginPrompt } from '../../../../lib/types/providers/provider-account.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
 import type { LoginDialog } from '../../sign-in.ts';
-import type { PiAiRegistry } from './pi-ai-registry.ts';
+import { lacksAddress, type PiAiRegistry } from './pi-ai-registry.ts';
 
 const PROMPT_TYPES = ['text', 'secret', 'select', 'manual_code'] as const;
 
@@ -20,12 +21,29 @@ export async function runPiLogin(
   const flow = auth?.oauth ?? auth?.apiKey;
   if (!flow?.login) throw new Error(`"${providerId}" does not expose a sign-in flow in this Pi version.`);
   const credential = await flow.login(
-    { signal: dialog.signal, prompt: (raw) => ask(dialog, raw), notify: (raw) => dialog.notify(normalizeEvent(raw)) },
+    {
+      signal: dialog.signal,
+      prompt: async (raw) => {
+        const answer = await ask(dialog, raw);
+        return raw['type'] === 'secret' && !auth?.oauth ? readApiKey(answer, providerId) : answer;
+      },
+      notify: (raw) => dialog.notify(normalizeEvent(raw)),
+    },
     { getDeviceId: () => deviceIdOf(hostSeed) },
   );
   if (!oneOf(['api_key', 'oauth'], credential['type']))
     throw new Error(`"${providerId}"'s sign-in returned an unrecognized credential.`);
-  return credential;
+  if (!lacksAddress(registry, providerId)) return credential;
+  return { ...credential, env: { AZURE_OPENAI_BASE_URL: await askAzureAddress(dialog) } };
+}
+
+/** Its pages show longer addresses, of one model each. */
+async function askAzureAddress(dialog: LoginDialog): Promise<string> {
+  const placeholder = 'https://name.openai.azure.com';
+  for (let message = 'Enter the address of your Azure resource'; ; message = `It has to look like ${placeholder}`) {
+    const url = URL.parse((await dialog.ask({ type: 'text', message, placeholder })).trim());
+    if (url?.protocol === 'https:') return url.hostname.endsWith('.azure.com') ? url.origin : url.href;
+  }
 }
 
 /** A flow takes its question back when the browser has answered first. */
