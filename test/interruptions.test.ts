@@ -61,6 +61,9 @@ test('what was sent and typed while the app hung is back in the composer, though
     await app.page.getByText('Draft').waitFor();
     await app.page.getByRole('button', { name: 'New sticky note' }).click();
     await noteOf(app).waitFor();
+    // The next start opens it again.
+    const windowState = join(home.configRoot, 'window-state/window-state.json');
+    await expect.poll(() => readFileSync(windowState, 'utf8')).toContain('threadId');
     app.process.kill('SIGSTOP');
     await noteOf(app).fill('Call the bank');
     await app.page.keyboard.press('Escape');
