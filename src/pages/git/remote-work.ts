@@ -95,7 +95,7 @@ export class RemoteWork {
    * under its own name is published there, and tracks it from then on. It asks before that of one whose commits its reader may
    * believe to be in a pull request then.
    */
-  push(asks = true, seen = this.#checkout.snapshot?.status): Promise<boolean> {
+  push(asks = true, seen = this.#checkout.snapshot?.status, strands = false): Promise<boolean> {
     const checkout = this.#checkout;
     const { api, projectId, scope, dialog } = checkout;
     let pushed = seen?.branch;
@@ -117,7 +117,12 @@ export class RemoteWork {
           () => this.push(false, status),
         );
       const options = isPublished ? { setUpstream: false, branch } : { setUpstream: true, remote, branch };
-      valueOf(await api.invoke('git:push', projectId, options, scope));
+      const outcome = await api.invoke('git:push', projectId, { ...options, ...(strands && { strands }) }, scope);
+      if (!outcome.ok && outcome.kind === 'stranded')
+        return checkout.askThen('Push without a submodule’s commits?', outcome.error, 'Push all the same', () =>
+          this.push(false, status, true),
+        );
+      valueOf(outcome);
     };
     return checkout.act('Pushing', publish, ({ branches }) => {
       const own = branches.find(({ kind, name }) => kind === 'local' && name === pushed);

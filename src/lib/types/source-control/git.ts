@@ -184,6 +184,8 @@ export interface GitPushOptions {
   setUpstream?: boolean;
   remote?: string;
   branch?: string;
+  /** Also where a submodule is on a commit that its own remote lacks; otherwise such a push does not begin. */
+  strands?: boolean;
 }
 
 export interface GitPullOptions {
@@ -354,6 +356,7 @@ export type RemoteIssueKind =
   | 'diverged'
   | 'given-up'
   | 'pushed'
+  | 'stranded'
   | 'no-upstream'
   | 'unknown';
 

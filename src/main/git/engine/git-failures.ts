@@ -9,6 +9,8 @@ export const REWRITTEN_MESSAGE = 'The remote still has commits that were rewritt
 export const GIVEN_UP_MESSAGE = 'The remote gave up commits that are still here';
 /** Stands before how many commits a rebase would make anew although a remote has them. */
 export const PUSHED_MESSAGE = 'A rebase would rewrite commits that are pushed';
+/** Stands before the submodules that others could not check out after a push. */
+export const STRANDED_MESSAGE = 'Submodules are on commits that are pushed nowhere';
 const DETAIL_LIMIT = 202;
 const MOST_NAMED = 5;
 
@@ -37,6 +39,7 @@ const REMOTE_ISSUES: readonly (readonly [RemoteIssueKind, RegExp])[] = [
   ['rewritten', new RegExp(`^${REWRITTEN_MESSAGE.toLowerCase()}`)],
   ['given-up', new RegExp(`^${GIVEN_UP_MESSAGE.toLowerCase()}`)],
   ['pushed', new RegExp(`^${PUSHED_MESSAGE.toLowerCase()}`)],
+  ['stranded', new RegExp(`^${STRANDED_MESSAGE.toLowerCase()}`)],
   ['rejected', /\[rejected\].*\((fetch first|non-fast-forward)\)/],
   ['diverged', /not possible to fast-forward|need to specify how to reconcile/],
   ['no-upstream', /no upstream branch|no tracking information|no configured push destination/],

@@ -81,6 +81,30 @@ test.each(['asked for', 'set up'])('a rebase that is %s takes along a commit tha
   expect(repo.git('rev-parse', 'HEAD:inner')).toBe(moved);
 });
 
+test('a push stops where others could not check a submodule out, unless that is wanted', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  const inner = TestRepository.create(at('repo/inner'));
+  inner.commit('Start', { a: '1' });
+  inner.publish(at('inner.git'));
+  repo.commit('Start', { '.gitmodules': `[submodule "inner"]\n\tpath = inner\n\turl = ${at('inner.git')}\n` });
+  const remote = repo.publish(at('remote.git'));
+  inner.commit('Later', { a: '2' });
+  repo.commit('Moved');
+  expect(await gitInvocation(() => git.push(repo.path, { branch: 'main' }))).toMatchObject({
+    kind: 'stranded',
+    error: expect.stringContaining('nowhere: inner.'),
+  });
+  expect(remote.subjects()).toEqual(['Start']);
+  await git.push(repo.path, { branch: 'main', strands: true });
+  expect(remote.subjects()).toEqual(['Moved', 'Start']);
+  inner.commit('Last', { a: '3' });
+  inner.git('push', '-q');
+  repo.commit('Moved again');
+  await git.push(repo.path, { branch: 'main' });
+  expect(remote.subjects()).toEqual(['Moved again', 'Moved', 'Start']);
+});
+
 test('the status tells how git is set up to pull, and a rebase keeps to it', async () => {
   using place = repositories();
   const { repo, at } = place;

@@ -7,7 +7,14 @@ import type {
 } from '../../../lib/types/source-control/git.ts';
 import { Logger } from '../../base/logger.ts';
 import type { GitClient } from './git-client.ts';
-import { GitRefusal, GIVEN_UP_MESSAGE, remoteIssueKind, REWRITTEN_MESSAGE, someOf } from './git-failures.ts';
+import {
+  GitRefusal,
+  GIVEN_UP_MESSAGE,
+  remoteIssueKind,
+  REWRITTEN_MESSAGE,
+  someOf,
+  STRANDED_MESSAGE,
+} from './git-failures.ts';
 import { assertRemote, commitOf, isAncestor, readPullConfiguration } from './git-reads.ts';
 import { type GitServiceCore, withAuthHeader } from './git-service-core.ts';
 import { stopOf } from './git-service-merge-rebase.ts';
@@ -69,7 +76,10 @@ export class GitServiceSync {
   }
 
   /** A branch alone goes where a plain push of it would go, also while another is checked out. */
-  push(projectPath: string, { setUpstream, remote, branch, token }: GitPushOptions & WithToken): Promise<GitStatus> {
+  push(
+    projectPath: string,
+    { setUpstream, remote, branch, strands, token }: GitPushOptions & WithToken,
+  ): Promise<GitStatus> {
     return this.#core.mutate(projectPath, async (git) => {
       // A bare name that begins with "+" would force.
       const ref = `refs/heads/${branch}`;
@@ -77,10 +87,17 @@ export class GitServiceSync {
       const target = named || (branch ? [await pushRemoteOf(git, ref), ref] : []);
       const client = await withAuthHeader(git, token);
       try {
-        await this.#core.enqueueRemote(projectPath, () =>
-          client.run('push', ...(setUpstream ? ['--set-upstream'] : []), '--', ...target),
+        await this.#core.enqueueRemote(projectPath, async () =>
+          client.run(
+            'push',
+            ...(await submoduleOptions(git, strands)),
+            ...(setUpstream ? ['--set-upstream'] : []),
+            '--',
+            ...target,
+          ),
         );
       } catch (error) {
+        refuseStranding(error);
         // Otherwise the remote has commits that were never here.
         const isKnown = errorText(error).includes('(non-fast-forward)');
         const upstream = remote ? `refs/remotes/${remote}/${branch}` : `${branch}@{upstream}`;
@@ -105,6 +122,25 @@ export class GitServiceSync {
       }).run(),
     );
   }
+}
+
+/** Git looks after submodules only where it is set up to, so a push would leave others with commits that they can't get. */
+async function submoduleOptions(git: GitClient, strands = false): Promise<string[]> {
+  if (strands) return ['--recurse-submodules=no'];
+  const isSetUp = await git.ask('config', '--get-regexp', '^(push\\.recursesubmodules|submodule\\.recurse)$');
+  return isSetUp ? [] : ['--recurse-submodules=check'];
+}
+
+/** Git names the submodules below a sentence of its own, and advises commands. */
+function refuseStranding(error: unknown): void {
+  const [, names] =
+    /submodule paths contain changes that can\s+not be found on any remote:\n((?: {2}.+\n)+)/.exec(errorText(error)) ??
+    [];
+  if (!names) return;
+  throw new GitRefusal(
+    `${STRANDED_MESSAGE}: ${someOf(names.trim().split(/\n +/))}. Push them there first, or nobody else can check this branch out whole.`,
+    { cause: error },
+  );
 }
 
 async function pushRemoteOf(git: GitClient, ref: string): Promise<string> {

@@ -1,5 +1,11 @@
 import { GIT_RESET_MODES, PULL_STRATEGIES, SYNC_DIRECTIONS } from '../../../lib/types/source-control/git.ts';
-import type { GitPullOptions, GitResetMode, GitSyncOptions, SyncPeer } from '../../../lib/types/source-control/git.ts';
+import type {
+  GitPullOptions,
+  GitPushOptions,
+  GitResetMode,
+  GitSyncOptions,
+  SyncPeer,
+} from '../../../lib/types/source-control/git.ts';
 import { assertEnum, validateBoolean, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 import { optional, recordOf } from './fields.ts';
 
@@ -89,12 +95,13 @@ export function validateRemoteUrl(value: unknown): string {
   return url;
 }
 
-export function validatePushOptions(value: unknown): { setUpstream: boolean; remote?: string; branch?: string } {
-  const options = recordOf(value, 'Push options', ['setUpstream', 'remote', 'branch']);
+export function validatePushOptions(value: unknown): GitPushOptions {
+  const options = recordOf(value, 'Push options', ['setUpstream', 'remote', 'branch', 'strands']);
   return {
     setUpstream: validateBoolean(options['setUpstream'], 'Set upstream'),
     ...optional(options, 'remote', validateRemoteName),
     ...optional(options, 'branch', (branch) => validateBranchName(branch, 'Push branch')),
+    ...optional(options, 'strands', (strands) => validateBoolean(strands, 'Strands')),
   };
 }
 
