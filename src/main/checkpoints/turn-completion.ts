@@ -349,11 +349,7 @@ async function storedAttribution(
 ): Promise<CompleteTurnOptions> {
   const { projectId, threadId, before, completedAt } = turn;
   const [family, running, transcript, lastSeen = completedAt && completedAt - LAST_WORK_MS] = await Promise.all([
-    store.queryRows<{ id: string }>(
-      `WITH RECURSIVE family (id) AS (VALUES (?) UNION SELECT threads.id FROM threads JOIN family ON threads.coordinator_thread_id = family.id) SELECT id FROM family`,
-      [threadId],
-      0,
-    ),
+    store.queryRows<{ id: string }>(FAMILY, [threadId], 0),
     store.activeTurnThreadIds(projectId, before.projectRoot),
     readTranscript(store, threadId, before.createdAt),
     store.lastSeenRunning(turn),
@@ -586,6 +582,10 @@ function provenanceOf(
 export function referenceTo({ toolPartId, verification, window }: ToolSource): ChangeSourceRef {
   return { toolPartId, verification, ...(window && { window }) };
 }
+
+/** A thread and all that work for it. */
+export const FAMILY = `WITH RECURSIVE family (id) AS (VALUES (?)
+  UNION SELECT threads.id FROM threads JOIN family ON threads.coordinator_thread_id = family.id) SELECT id FROM family`;
 
 /** For whom a thread works, and for whom that one does. */
 const LEADS = `WITH RECURSIVE leads (id) AS (SELECT coordinator_thread_id FROM threads WHERE id = ?

@@ -5,6 +5,7 @@ import { errorText } from '../../lib/error-text.ts';
 import { generateId } from '../../lib/ids.ts';
 import {
   APP_CLOSED_TURN_MESSAGE,
+  type CheckpointChange,
   type CheckpointSnapshot,
   type CheckpointStatus,
   type CheckpointStopReason,
@@ -26,7 +27,7 @@ import {
 import { isWorkTree } from './checkpoint-rollback.ts';
 import { followClock, measureClock } from './disk-clock.ts';
 import { holdLargeFiles } from './held-files.ts';
-import { completeTurn, finish, LONGEST_TURN_MS } from './turn-completion.ts';
+import { completeTurn, FAMILY, finish, LONGEST_TURN_MS, SINCE_IN_FOLDER } from './turn-completion.ts';
 
 /** How long a stopped attempt can still be continued by sending its prompt again. */
 export const RETRY_CONTINUATION_WINDOW_MS = 86_400_000;
@@ -216,12 +217,40 @@ async function reopened(
     .tracker(settled.projectId)
     .snapshot(projectRoot, { includeGitMetadata: git !== undefined, ...(kept && { since: kept.after }) });
   const record = { ...rest, ...unnamedSince(settled, now, told), status: 'active' as const };
-  if (!kept) return { ...record, before: baselineOf(settled, now) };
+  if (!kept) {
+    const changes = [...(await foundByHelpers(store, settled, told)), ...settled.changes];
+    return { ...record, before: baselineOf({ ...settled, changes }, now) };
+  }
   // What changed since the turn was settled may be its late work or somebody else's, and what its end left to others is no less
   // theirs now, whoever still tells of it: only proof decides.
   const doubtful = isFollowed ? [] : diffCheckpointFiles(kept.before, now);
   store.settled.reopen(settled.threadId, new Set(doubtful.map(({ path }) => path)));
   return { ...record, before: kept.before };
+}
+
+/**
+ * After a restart, or hours later, only the turns of those who work for the thread still know what was in the place of the files that
+ * they have written since. The first of them comes last.
+ */
+async function foundByHelpers(
+  store: CheckpointStore,
+  { threadId, before: { projectRoot }, completedAt = 0 }: TurnCheckpoint,
+  told: readonly string[] = [],
+): Promise<CheckpointChange[]> {
+  if (told.length === 0) return [];
+  const rows = await store.queryRows<{ turn_id: string; project_id: string; thread_id: string }>(
+    `SELECT turn_id, project_id, thread_id FROM turn_checkpoints r
+     WHERE thread_id <> ? AND thread_id IN (${FAMILY}) AND ${SINCE_IN_FOLDER}
+       AND coalesce(json_extract(data, '$.completedAt'), ?) >= ? ORDER BY created_at DESC`,
+    [threadId, threadId, completedAt, projectRoot, completedAt, completedAt],
+    0,
+  );
+  const turns = await Promise.all(rows.map((row) => store.require(row.project_id, row.thread_id, row.turn_id)));
+  return turns.flatMap(({ status, before, changes }) =>
+    status === 'active'
+      ? told.map((path) => ({ path, kind: 'modified' as const, before: fileAt(before, path) }))
+      : changes.filter(({ path }) => told.includes(path)),
+  );
 }
 
 type Mark = 'crash' | 'user-stop' | 'app-closed' | 'completed';

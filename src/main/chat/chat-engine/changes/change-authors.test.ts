@@ -22,6 +22,7 @@ import type { TurnCheckpoint } from '../../../../lib/types/checkpoint.ts';
 import { getProjectPath } from '../../../base/config-root.ts';
 import { toTurnCheckpointSummary } from '../../../database/checkpoint-summary.ts';
 import { changeByHand, moveByHand } from '../../../checkpoints/changes-by-hand.ts';
+import { CheckpointManager } from '../../../checkpoints/checkpoint-manager.ts';
 import type { ScriptedTurn } from '../scripted-driver.ts';
 import { registerSession } from '../sessions/session-registry.ts';
 import { NO_PROCESSES } from '../test-services.ts';
@@ -1087,6 +1088,39 @@ test.concurrent.each([
     if (!isOver) await end();
   },
 );
+
+test.concurrent('so is what it writes after a restart, before anybody has opened the lead', async () => {
+  await using turns = await startTurns();
+  const { engine, checkpoints } = turns;
+  const scene = await Scene.begin(turns);
+  scene.edit('plan.md');
+  const { id } = await turns.finish(scene.turn);
+  const card = async () => {
+    const all = await checkpoints.list(TEST_PROJECT, 'thread');
+    return all.filter((each) => each.id === id).flatMap(listed);
+  };
+  const restart = () => {
+    Object.assign(engine, { checkpointManager: new CheckpointManager(engine.database) });
+    engine.sessionRegistry.delete(scene.turn.sessionId);
+  };
+  restart();
+  const worker = await turns.begin('worker', 'thread');
+  await scene.pause();
+  scene.edit('chapter.md', worker);
+  await scene.pause();
+  await turns.finish(worker);
+  await vi.waitFor(async () => expect(await card()).toEqual(['chapter.md', 'plan.md']), 10_000);
+  expect(await checkpoints.getFileDiff(TEST_PROJECT, 'thread', id, 'chapter.md')).toMatchObject({ before: 'one' });
+  restart();
+  const other = await turns.begin('other', 'thread');
+  await scene.pause();
+  scene.edit('app.log', other);
+  await scene.pause();
+  // Its report wakes the lead before its turn has ended.
+  expect(listed(await turns.finish(await turns.begin('thread')))).toEqual([]);
+  expect(await card()).toEqual(['app.log', 'chapter.md', 'plan.md']);
+  expect(await checkpoints.getFileDiff(TEST_PROJECT, 'thread', id, 'app.log')).toMatchObject({ before: '0' });
+});
 
 test.concurrent('threads in separate work trees contest nothing', async () => {
   await using turns = await startTurns();

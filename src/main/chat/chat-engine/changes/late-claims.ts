@@ -2,10 +2,12 @@ import { normalizedToolName } from '../../../../lib/conversation/tool-names.ts';
 import type { ToolPart } from '../../../../lib/types/agent-message.ts';
 import type { ToolSource, TurnCheckpoint } from '../../../../lib/types/checkpoint.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
 import { changedPathsFromTool } from '../../../checkpoints/write-targets.ts';
 import { UNBOUNDED_MUTATING_TOOLS } from '../../../../lib/conversation/tool-names.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { clearTurnFields } from '../sessions/session-registry.ts';
+import { clearTurnFields, registerStoredSession, sessionRuntime } from '../sessions/session-registry.ts';
+import { resolveThreadPath } from '../threads/thread-paths.ts';
 import { selfFamilyThreadIds } from './turn-claims.ts';
 import { LATE_CLAIM_WINDOW_MS, watchTurn, workForResting } from './turn-watch.ts';
 import { sessionAwaitsUserInput } from '../sessions/session-activity.ts';
@@ -44,20 +46,33 @@ export function claimLatePaths(
  * What others have written for a thread while it rested belongs on the card of its last turn: before it goes on, and before the end
  * of their turns is forgotten (`isTheirEnd`), of which it is told only later.
  */
-export async function claimHelpersWork(host: ChatEngine, record: SessionRecord, isTheirEnd = false): Promise<void> {
-  const { activeTurnId, projectId, threadId } = record;
-  if (activeTurnId) return;
+export async function claimHelpersWork(host: ChatEngine, thread: Thread, isTheirEnd = false): Promise<void> {
+  const { projectId, id: threadId, sessionId } = thread;
+  const { sessionRegistry, units } = host;
+  const isAtWork = () => sessionRegistry.get(sessionId ?? '')?.activeTurnId !== undefined;
+  if (!sessionId || isAtWork()) return;
   const family = await selfFamilyThreadIds(host, projectId, threadId);
-  if (isTheirEnd && host.units['turns-send-prompt'].isStarting(threadId)) return;
-  const { paths, doubtful } = workForResting(host, record, family);
-  if (paths.size > 0) await reopenSettledTurnForLateClaim(host, record, [...paths], { maxAgeMs: Date.now(), doubtful });
+  if (family.size === 1) return;
+  const projectPath =
+    sessionRegistry.get(sessionId)?.projectPath ??
+    (await resolveThreadPath(host, projectId, threadId).catch(() => undefined));
+  if (projectPath === undefined || isAtWork() || (isTheirEnd && units['turns-send-prompt'].isStarting(threadId)))
+    return;
+  const { paths, doubtful } = workForResting(host, { threadId, projectPath }, family);
+  if (paths.size === 0) return;
+  // Since a restart nobody may have looked at the thread.
+  if (!sessionRegistry.has(sessionId)) {
+    const { harnessId: driverId, accountId } = sessionRuntime(host, thread, sessionId);
+    registerStoredSession(host, thread, { sessionId, driverId, projectPath, accountId });
+  }
+  const record = sessionRegistry.get(sessionId);
+  if (record) await reopenSettledTurnForLateClaim(host, record, [...paths], { maxAgeMs: Date.now(), doubtful });
 }
 
 export async function claimForLead(host: ChatEngine, { threadId }: SessionRecord): Promise<void> {
-  const { threadManager, sessionRegistry } = host;
-  const { coordinatorThreadId = '' } = threadManager.findThread(threadId) ?? {};
+  const { threadManager } = host;
   // A side chat of the lead belongs to its thread, too.
-  const lead = sessionRegistry.get(threadManager.findThread(coordinatorThreadId)?.sessionId ?? '');
+  const lead = threadManager.findThread(threadManager.findThread(threadId)?.coordinatorThreadId ?? '');
   if (lead) await claimHelpersWork(host, lead, true);
 }
 

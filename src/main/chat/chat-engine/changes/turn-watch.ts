@@ -376,7 +376,7 @@ const noteOthers = ({ othersAt }: TurnWatch, path: string, at: number): unknown 
 /** The turns of threads that have worked for this one in its folder during its own: what they changed or moved is its work, too. */
 function helpOf(
   { sessionRegistry, state }: ChatEngine,
-  { threadId, projectPath }: SessionRecord,
+  { threadId, projectPath }: Pick<SessionRecord, 'threadId' | 'projectPath'>,
   since: number,
   family: ReadonlySet<string>,
 ): Pick<EndedWatch, 'watch' | 'namedPaths'>[] {
@@ -423,7 +423,7 @@ export const helpersPaths = (host: ChatEngine, record: SessionRecord, family: Re
 /** What they have written so far for a thread that rests. Where no tool names a file, or somebody else was there, too, it is in doubt. */
 export function workForResting(
   host: ChatEngine,
-  record: SessionRecord,
+  record: Pick<SessionRecord, 'threadId' | 'projectPath'>,
   family: ReadonlySet<string>,
 ): Record<'paths' | 'doubtful', ReadonlySet<string>> {
   const help = helpOf(host, record, Date.now(), family);

@@ -364,9 +364,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const { sessionId } = thread;
     if (!sessionId) return;
     await claimLeftWork(this.host, thread.id, true);
-    const record = sessionRegistry.get(sessionId);
-    await record?.pendingReopen;
-    if (record) await claimHelpersWork(this.host, record);
+    await sessionRegistry.get(sessionId)?.pendingReopen;
+    await claimHelpersWork(this.host, thread);
     if (!sessionRegistry.get(sessionId)?.activeTurnId || runningTurn(this.host, thread.sessionId)) return;
     await awaitSessionIdleFinalizationWithin(this.host, sessionId, EARLIER_TURN_WAIT_MS).catch(() => false);
     if (sessionRegistry.get(sessionId)?.activeTurnId && !runningTurn(this.host, thread.sessionId))
