@@ -140,6 +140,19 @@ it('tells of the end of a thread once its work is done', async () => {
   await vi.waitFor(() => expect(cards).toHaveLength(1));
 });
 
+it('promises a report only where an audit has written one', async () => {
+  const { shell, service, cards } = await app();
+  shell.windows.setFocused(null);
+  service.notify(thread({ status: 'spec', auditState: 'report_ready' }));
+  service.notify(thread({ id: 'b', status: 'spec', auditState: 'offered' }));
+  await vi.waitFor(() =>
+    expect(cards.map(({ body }) => body)).toEqual([
+      'Totals has a reviewable engineering artifact ready in Ledger.',
+      'Totals is waiting for your input in Ledger.',
+    ]),
+  );
+});
+
 it('reminds of a question when the window goes in which it was seen', async () => {
   database.run(`UPDATE threads SET status = 'awaiting_approval', read = 1`);
   const { service, cards, settle } = await app();

@@ -28,7 +28,9 @@ export function notificationPayload(thread: Thread, project: ProjectFace, subjec
   const assistant = source === 'assistant' ? subject : '';
   const place = source === 'chat' ? 'Chat' : source === 'assistant' ? 'Assistant' : name;
   const title = thread.title.trim();
-  const kind = isStalled(thread) ? 'attention' : (threadStatusPolicy(status).notificationKind ?? 'error');
+  // An audit that failed has left nothing to read, and asks whether to begin again.
+  const isAsking = isStalled(thread) || (status === 'spec' && thread.auditState === 'offered');
+  const kind = isAsking ? 'attention' : (threadStatusPolicy(status).notificationKind ?? 'error');
   const detail = thread.lastError?.trim();
   const about = {
     who: assistant || place,
