@@ -12,7 +12,10 @@ export const UNTRUSTED_CERTIFICATE = `The connection is signed by an authority t
 /** Certificates are held against this system's clock, which may be the one that is wrong. */
 const WRONG_TIME = /certificate:? (?:has |is )?(?:expired|not ?(?:yet ?valid|valid ?yet))/i;
 
-const MUST_NAME_PROXY = 'If this network has a proxy, HTTPS_PROXY must name it.';
+/** Programs that the desktop starts know the variables that there were when its person came. */
+const LOG_IN_ANEW = 'then log out of this machine and in again';
+
+const MUST_NAME_PROXY = `If this network has a proxy, HTTPS_PROXY must name it: on Linux, write export HTTPS_PROXY=http://address:port into ~/.profile, ${LOG_IN_ANEW}.`;
 
 /**
  * Many a network lets no request out before its page was seen, or but through its proxy. It may as well be a weak signal, so it
@@ -78,16 +81,16 @@ export function explainConnection(text: string): string | undefined {
     return `Another server answered than the one that was asked. ${MAY_WANT_SIGN_IN} the address.`;
   if (text.startsWith(NO_ANSWER) || /body is an HTML page/.test(text) || WANTS_SIGN_IN.test(text)) return PAGE_ANSWERED;
   if (SIGNED_OUT_OF_PROXY.test(text))
-    return `This network's proxy wants a name and a password, or refused those it got. Put the right ones into its address in HTTPS_PROXY, then start ${APP_NAME} again.`;
+    return `This network's proxy wants a name and a password, or refused those it got. Put the right ones into its address in HTTPS_PROXY, ${LOG_IN_ANEW}.`;
   if (BLOCKED_BY_PAGE.test(text)) return BLOCKED;
   const [, refusal] = /Proxy response \((\d+)\)/.exec(text) ?? [];
   if (refusal)
     return `This network's proxy lets nobody through to there (${refusal}). Check the address, or ask whoever runs the network.`;
   const [, proxy] = new RegExp(`${NO_PROXY_AT} (\\S+): `).exec(text) ?? [];
   if (proxy && speaksNoHttps(text))
-    return `The proxy ${proxy} speaks no https. Let its address in HTTPS_PROXY begin with http://, then start ${APP_NAME} again.`;
+    return `The proxy ${proxy} speaks no https. Let its address in HTTPS_PROXY begin with http://, ${LOG_IN_ANEW}.`;
   if (proxy)
-    return `The proxy ${proxy}, ${NOT_REACHED}. If it belongs to a network that you have left, remove that variable, then start ${APP_NAME} again.`;
+    return `The proxy ${proxy}, ${NOT_REACHED}. If it belongs to a network that you have left, remove that variable, ${LOG_IN_ANEW}.`;
   if (speaksNoHttps(text)) return 'What answers there speaks no https. Check the address and its port.';
   if (NO_ANSWER_IN_TIME.test(text)) return `No answer came in time. Check your connection. ${NO_WAY_OUT}`;
   const [, host] = /getaddrinfo (?:ENOTFOUND|EAI_AGAIN) ([\w.-]+)/.exec(text) ?? [];

@@ -34,7 +34,7 @@ test('the proxy of a network that somebody has left is told from the address tha
   };
   const explain = (failure: string) => explainConnection(namingProxy(failure, environment));
   expect(explain('getaddrinfo ENOTFOUND proxy.example')).toMatch(
-    /^The proxy proxy\.example:8080, .* remove that variable/,
+    /^The proxy proxy\.example:8080, .* remove that variable, then log out/,
   );
   expect(explain('connect ECONNREFUSED 127.0.0.1:3128')).toMatch(/^The proxy 127\.0\.0\.1:3128, /);
   // A network that wants a sign-in gives its own address to each name.
