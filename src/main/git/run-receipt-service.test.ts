@@ -81,7 +81,8 @@ it('shows what a run committed, left uncommitted and ran', async () => {
 
   git('mv', 'app/a b.txt', 'app/ä.txt');
   git('commit', '-qm', 'Move it');
-  git('commit', '-qm', 'By somebody else', '--allow-empty', '--date=2021-01-01T00:00:00Z');
+  for (let made = 0; made < 55; made += 1)
+    git('commit', '-qm', 'By somebody else', '--allow-empty', '--date=2021-01-01T00:00:00Z');
   await writeFile(join(project, 'theirs.txt'), 'by somebody else');
   await writeFile(join(project, 'ä.txt'), 'one\ntwo\nthree\nfour\n');
   await writeFile(join(project, 'untracked'), '');

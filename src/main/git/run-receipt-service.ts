@@ -81,8 +81,9 @@ export async function readReceiptGitFacts(
   }: { projectPath: string; baseSha: string; own: OwnWork; bounds?: ReceiptBounds },
 ): Promise<ReceiptGitFacts> {
   const { branch } = await git.getStatus(projectPath);
-  const { commits, truncated } = commitsSince(await git.log(projectPath, bounds.commits * 4 + 1), baseSha, bounds);
-  const headSha = commits[0]?.hash;
+  const entries = await git.log(projectPath, bounds.commits * 4 + 1);
+  const { commits, truncated } = commitsSince(entries, baseSha, ({ date }) => own.worked(date), bounds);
+  const headSha = entries[0]?.hash;
   const isOwn = ({ path, oldPath }: ReceiptFile) =>
     own.changed(path) || (oldPath !== undefined && own.changed(oldPath));
   const [files, uncommitted] = (
@@ -94,7 +95,7 @@ export async function readReceiptGitFacts(
   return {
     ...(branch !== undefined && { branch }),
     ...(headSha !== undefined && { headSha }),
-    commits: commits.filter(({ at }) => own.worked(at)),
+    commits,
     files: files.slice(0, bounds.files),
     uncommitted: uncommitted.slice(0, bounds.files),
     truncated: {

@@ -44,15 +44,18 @@ export interface ReceiptLogEntry {
   message: string;
 }
 
-/** Newest first. Stops at the base, so that a short run never pays for a long history. */
+/** The run's own, newest first. Stops at the base, so that a short run never pays for a long history. */
 export function commitsSince(
   entries: readonly ReceiptLogEntry[],
   baseSha: string,
+  isOwn: (entry: ReceiptLogEntry) => boolean,
   { commits: limit }: Pick<ReceiptBounds, 'commits'> = RECEIPT_BOUNDS,
 ): { commits: ReceiptCommit[]; truncated: boolean } {
   const commits: ReceiptCommit[] = [];
-  for (const { hash, message, author, date } of entries) {
+  for (const entry of entries) {
+    const { hash, message, author, date } = entry;
     if (hash === baseSha) return { commits, truncated: false };
+    if (!isOwn(entry)) continue;
     commits.push({ hash, shortHash: hash.slice(0, 7), subject: message, author: author || 'unknown', at: date });
     if (commits.length >= limit) return { commits, truncated: true };
   }
