@@ -32,16 +32,27 @@ export const receiptGit: ReceiptGit = {
       'log',
       `--max-count=${Math.min(Math.max(limit, 1), MAX_LOG)}`,
       '-z',
-      '--format=%H%x1f%aI%x1f%aN%x1f%aE%x1f%s',
+      '-c',
+      '--name-only',
+      '--no-renames',
+      '--relative',
+      '--format=%x1e%H%x1f%aI%x1f%aN%x1f%aE%x1f%s',
       'HEAD',
       '--',
     );
     return text
-      .split('\0')
-      .filter(Boolean)
+      .split('\u001E')
+      .slice(1)
       .map((entry) => {
-        const [hash = '', date = '', name = '', email = '', ...message] = entry.split('\u001F');
-        return { hash, author: name || email, date: Date.parse(date), message: message.join(' ') };
+        const [about = '', ...paths] = entry.split('\0').map((part) => part.replace(/^\n/, ''));
+        const [hash = '', date = '', name = '', email = '', ...message] = about.split('\u001F');
+        return {
+          hash,
+          author: name || email,
+          date: Date.parse(date),
+          message: message.join(' '),
+          paths: paths.filter(Boolean),
+        };
       });
   },
   rangeFiles: (projectPath, from, to) => rangeFiles(gitIn(projectPath), from, to),

@@ -66,7 +66,7 @@ it('shows what a run committed, left uncommitted and ran', async () => {
       if (projectId === 'assistant') throw new Error('Project not found: assistant');
       return root;
     },
-    checks: async () => ({ checks: [{ command: 'npm test', outcome: 'passed' }], truncated: false }),
+    checks: async () => ({ checks: [{ command: 'git commit -m "By order"', outcome: 'passed' }], truncated: false }),
     ownWork: createOwnWorkReader(database),
     scopeBoard: async () => ({ buckets: [{ id: 'default', name: 'Default' }] }) as never,
   });
@@ -81,6 +81,8 @@ it('shows what a run committed, left uncommitted and ran', async () => {
 
   git('mv', 'app/a b.txt', 'app/ä.txt');
   git('commit', '-qm', 'Move it');
+  git('commit', '-qm', 'By order', '--allow-empty');
+  git('commit', '-qm', 'By a thread beside it', '--allow-empty');
   for (let made = 0; made < 55; made += 1)
     git('commit', '-qm', 'By somebody else', '--allow-empty', '--date=2021-01-01T00:00:00Z');
   await writeFile(join(project, 'theirs.txt'), 'by somebody else');
@@ -89,7 +91,7 @@ it('shows what a run committed, left uncommitted and ran', async () => {
   expect(await receipts.read(request)).toMatchObject({
     baseSha: before,
     headSha: git('rev-parse', 'HEAD'),
-    commits: [{ subject: 'Move it', author: 'Ada' }],
+    commits: [{ subject: 'By order' }, { subject: 'Move it', author: 'Ada' }],
     files: [{ path: 'ä.txt', oldPath: 'a b.txt', status: 'renamed' }],
     totals: { files: 1, additions: 0 },
     uncommitted: [{ path: 'ä.txt', status: 'modified', additions: 1 }],

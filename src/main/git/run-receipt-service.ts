@@ -12,6 +12,7 @@ import {
   commitsSince,
   RECEIPT_BOUNDS,
   type ReceiptBounds,
+  type ReceiptLogEntry,
   RunReceiptCache,
   shapeRunReceipt,
   toolCallsFromParts,
@@ -77,12 +78,22 @@ export async function readReceiptGitFacts(
     projectPath,
     baseSha,
     own,
+    ran,
     bounds = RECEIPT_BOUNDS,
-  }: { projectPath: string; baseSha: string; own: OwnWork; bounds?: ReceiptBounds },
+  }: {
+    projectPath: string;
+    baseSha: string;
+    own: OwnWork;
+    ran: readonly Pick<ReceiptCheck, 'command'>[];
+    bounds?: ReceiptBounds;
+  },
 ): Promise<ReceiptGitFacts> {
   const { branch } = await git.getStatus(projectPath);
   const entries = await git.log(projectPath, bounds.commits * 4 + 1);
-  const { commits, truncated } = commitsSince(entries, baseSha, ({ date }) => own.worked(date), bounds);
+  // Others commit meanwhile, and a pull brings what they did. What a thread commits for somebody else, its command names.
+  const isMade = ({ date, message, paths }: ReceiptLogEntry) =>
+    own.worked(date) && (paths.some(own.changed) || ran.some(({ command }) => command.includes(message)));
+  const { commits, truncated } = commitsSince(entries, baseSha, isMade, bounds);
   const headSha = entries[0]?.hash;
   const isOwn = ({ path, oldPath }: ReceiptFile) =>
     own.changed(path) || (oldPath !== undefined && own.changed(oldPath));
@@ -185,6 +196,7 @@ export class RunReceiptService {
         projectPath,
         baseSha: base ?? head.hash,
         own: await this.#with.ownWork(threadId),
+        ran,
       });
       const receipt = shapeRunReceipt({
         ...facts,

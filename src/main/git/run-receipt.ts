@@ -42,6 +42,8 @@ export interface ReceiptLogEntry {
   author: string;
   date: number;
   message: string;
+  /** Of a merge, those that differ from both sides. */
+  paths: string[];
 }
 
 /** The run's own, newest first. Stops at the base, so that a short run never pays for a long history. */
