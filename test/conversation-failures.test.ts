@@ -86,7 +86,7 @@ test('a turn that will be tried again says which try that is, and its user may c
   model.script({ text: 'I look at them.', run: 'true' }, refusal, refusal, refusal);
   await say(page, 'Add up the sums');
   await page.getByText('Try 2 of 8').waitFor();
-  await page.getByText(/Tries again by itself/).waitFor();
+  await page.getByText(/^Tries again by itself/).waitFor();
   await app.screenshot('second-try');
   await page.getByRole('button', { name: 'Keep it paused' }).click();
   await page.getByText(/Tries again by itself/).waitFor({ state: 'detached' });

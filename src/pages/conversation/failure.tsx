@@ -15,8 +15,9 @@ export function Failure({ text, raw = text, then = '' }: { text: string; raw?: s
   }, [isOpen, words]);
   return (
     <>
+      {/* First, as the end of a long reason finds no room. */}
+      {then && `${then} `}
       {words}
-      {then && `${/[.!?…]$/.test(words) ? '' : '.'} ${then}`}
       {words !== raw && (
         <>
           {' '}
