@@ -1,6 +1,6 @@
 import { mkdirSync, renameSync, symlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { endProcess, processesWith, RunningApp, TestHome, waitFor } from './running-app.ts';
 import { configureCodex } from './support/codex-configuration.ts';
@@ -114,6 +114,30 @@ test('an agent that fails says why, and the thread goes on with another one', as
   await say(page, 'Which colour is it?');
   await conversation.getByText('It is teal.').waitFor();
   expect(model.lastRequest.text).toContain('My favourite colour is teal');
+});
+
+test('a conversation that is longer than the model can read is summarised before the next try', async () => {
+  using home = new TestHome();
+  await using app = await startWithBoth(home);
+  const { page } = app;
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  await choose(page, 'Agent', 'Codex CLI');
+  await choose(page, 'Model', SMALL_CODEX);
+  model.script({ text: 'Teal is noted.' });
+  await say(page, 'My favourite colour is teal');
+  await conversationIn(page).getByText('Teal is noted.').waitFor();
+  const error = 'Your input exceeds the context window of this model. Please adjust your input and try again.';
+  const summary = 'The user likes teal.';
+  model.sideAnswer = () => ({ text: summary });
+  model.decide = ({ text }) => (text.includes(summary) ? { text: 'It is teal.' } : { status: 400, error });
+  onTestFinished(() => {
+    model.sideAnswer = model.decide = undefined;
+  });
+  await say(page, 'Which colour is it?');
+  await page.getByText('The conversation is longer than the model can read at once.').first().waitFor();
+  await app.screenshot('too-long-conversation');
+  await page.getByRole('button', { name: 'Summarise and try again' }).click();
+  await conversationIn(page).getByText('It is teal.').waitFor();
 });
 
 test('a thread keeps its model while one of another agent is looked at', async () => {

@@ -33,6 +33,10 @@ test.each([
     /^This scope’s folder can’t be used: The folder is gone\. Run "Repair worktree"/,
   ],
   ['Pi model is unavailable: tdl-lab/open/large-2.1', /^TDL Pi can’t use the model open\/large-2\.1: its provider/],
+  [
+    "Codex ran out of room in the model's context window. Start a new thread or clear earlier history before retrying.",
+    /^The conversation is longer than the model can read at once\.$/,
+  ],
   ['exceeded retry limit, last status: 429 Too Many Requests', /takes no more requests/],
   ["ENOENT: no such file or directory, lstat '/home/ada/shop'", /^\/home\/ada\/shop is not there\.$/],
 ])('%s', (raw, words) => {

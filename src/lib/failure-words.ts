@@ -22,6 +22,9 @@ const EXIT =
 /** How the threads of earlier releases tell of an agent that went silent. */
 const STALL = /session reported itself busy but produced no output for (\d+ minutes)/;
 const LOST_TURN = /session (?:stopped responding \(|went idle without completing the turn)/;
+/** Codex advises to begin anew, or to write something else. */
+const TOO_LONG =
+  /^(?:Codex ran out of room in the model's context window|Your input exceeds the context window of this model)\b/;
 const TOO_MANY = /exceeded retry limit, last status: 429/;
 
 /** A shell answers 128 and the number of the signal. */
@@ -34,6 +37,7 @@ export function failureInWords(raw: string): string | undefined {
   if (own !== raw) return systemFailuresInWords(own);
   const silence = STALL.exec(raw)?.[1];
   if (silence) return `The agent said nothing for ${silence} and was stopped.`;
+  if (TOO_LONG.test(raw)) return 'The conversation is longer than the model can read at once.';
   if (TOO_MANY.test(raw)) return 'The model’s service takes no more requests for now.';
   if (LOST_TURN.test(raw)) return 'The agent no longer answered and was stopped.';
   const exit = EXIT.exec(raw);

@@ -5,6 +5,7 @@ import { showsConversation } from '../state/conditions.ts';
 import { canSendNext } from '../state/outbox.ts';
 import { isAtWork } from '../state/threads.ts';
 import type { Workspace } from '../state/workspace.ts';
+import { canSummarise } from './can-summarise.ts';
 
 /** By the names of their buttons below the message. */
 const PICKERS = {
@@ -134,9 +135,4 @@ function onThread({
 
 function summarise({ projectId, id }: Thread, { api, notices }: Workspace): void {
   void notices.attempt(() => api.invoke('agent:compactSession', projectId, id));
-}
-
-function canSummarise(thread: Thread, { harnesses }: Workspace): boolean {
-  const harness = harnesses.rows.get()?.find(({ id }) => id === thread.settings?.harnessId);
-  return Boolean(!isAtWork(thread) && thread.sessionId && harness?.supportsManualCompaction);
 }

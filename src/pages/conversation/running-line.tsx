@@ -2,6 +2,7 @@ import { type ReactNode, useState } from 'react';
 import {
   type AgentProviderIssueKind,
   classifyProviderIssue,
+  isOversizedRequestError,
   isUsageResetWaitIssue,
   isUnknownModel,
   type ProviderIssue,
@@ -41,6 +42,7 @@ import { Scale } from '../ui/scale.tsx';
 import { clock, timesInWords, wait } from '../ui/times.ts';
 import { useNow, useWhen } from '../ui/use-now.ts';
 import { vantlesOf } from '../vantles/vantles.ts';
+import { canSummarise } from './can-summarise.ts';
 import { Failure } from './failure.tsx';
 import { RunningFigures } from './figures.tsx';
 import { SavedReset } from './saved-reset.tsx';
@@ -199,8 +201,8 @@ function Standstill({
   conversation: Conversation;
   turn: Turn | undefined;
 }) {
-  const { api, catalogs, composer, notices, harnesses, terminals, navigation, pauses, scopes, settings } =
-    useWorkspace();
+  const workspace = useWorkspace();
+  const { api, catalogs, composer, notices, harnesses, terminals, navigation, pauses, scopes, settings } = workspace;
   const refusal = useStore(conversation.failure);
   const issue = status?.issue;
   const again = useSelected(settings.config, (config) => goesOnAt(issue, config)) ?? 0;
@@ -249,6 +251,8 @@ function Standstill({
   const brokenScope = [told, reason].some((words) => words && advisesRepair(words))
     ? resolveThreadBoundScope(thread)
     : null;
+  /** The same again would be refused as well. */
+  const isTooLong = !isOfOther && isOversizedRequestError(reason) && canSummarise(thread, workspace);
   /** The pick below the message that may help. */
   const other = brokenScope
     ? undefined
@@ -292,6 +296,8 @@ function Standstill({
     });
   const retry = () =>
     void notices.attempt(async () => {
+      // Why there is no summary stands in the conversation, and the agent may find room by itself.
+      if (isTooLong) await api.invoke('agent:compactSession', thread.projectId, thread.id).catch(() => undefined);
       if (!brokenScope || (await scopes.repair(brokenScope))) await conversation.retry();
     });
   return (
@@ -341,9 +347,11 @@ function Standstill({
       <button type="button" className="plain" onClick={retry}>
         {brokenScope
           ? 'Repair and try again'
-          : broken || [told, reason].includes(CUT_ANSWER)
-            ? 'Continue'
-            : 'Try again'}
+          : isTooLong
+            ? 'Summarise and try again'
+            : broken || [told, reason].includes(CUT_ANSWER)
+              ? 'Continue'
+              : 'Try again'}
       </button>
     </Strip>
   );
