@@ -2,7 +2,7 @@ import { readdir } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { onErrorCode } from '../../lib/error-code.ts';
 import { isFolder } from '../base/stored-files.ts';
-import { gitFolderOf, submodulesIn } from './git-folder.ts';
+import { gitFolderAround, gitFolderOf, sharedFolderOf, submodulesIn } from './git-folder.ts';
 import { gitText } from './git-runner.ts';
 
 const MAX_INDEX_BYTES = 512 * 1024 * 1024;
@@ -34,6 +34,36 @@ export async function readUnpushedSubmodules(worktreePath: string): Promise<{ na
     }),
   );
   return found.filter(({ commits }) => commits > 0);
+}
+
+/**
+ * The submodules that commits which are on no remote move, to one that their own remote lacks as far as the checkouts here know.
+ * Each checkout keeps its own repositories of them.
+ */
+export async function readStrandedSubmodules(checkout: string, tip: string): Promise<string[]> {
+  const names = await listSubmodules(checkout);
+  const own = names.length > 0 ? await gitFolderAround(checkout) : undefined;
+  if (own === undefined) return [];
+  const unpushed = ['log', '--raw', '-z', '--no-renames', '--format=', tip, '--not', '--remotes', '--'];
+  const changes = await gitText(checkout, unpushed, { maxBytes: MAX_INDEX_BYTES });
+  const moved = new Set([...changes.matchAll(/:\d+ 160000 [^\0]+\0([^\0]+)/g)].map(([, path = '']) => path));
+  if (moved.size === 0) return [];
+  const shared = await sharedFolderOf(own);
+  const kept = await Promise.all(['modules', 'worktrees'].map((folder) => repositoriesBelow(join(shared, folder))));
+  const repositories = [...kept.flat(), ...names.map((name) => join(checkout, name, '.git'))];
+  const stranded: string[] = [];
+  for (const path of moved) {
+    const commit = await gitText(checkout, ['rev-parse', '-q', '--verify', `${tip}:${path}`]).catch(() => '');
+    const beyond = ['rev-list', '--max-count=1', commit.trim(), '--not', '--remotes', '--'];
+    // Fails in those that lack the commit.
+    const found = await Promise.all(
+      repositories.map((repository) =>
+        gitText(checkout, [`--git-dir=${repository}`, ...beyond]).catch(() => undefined),
+      ),
+    );
+    if (found.some(Boolean) && !found.includes('')) stranded.push(path);
+  }
+  return stranded;
 }
 
 /** Submodules are kept by their names, which may hold slashes, and have their own below them. */

@@ -103,6 +103,15 @@ test('a push stops where others could not check a submodule out, unless that is 
   repo.commit('Moved again');
   await git.push(repo.path, { branch: 'main' });
   expect(remote.subjects()).toEqual(['Moved again', 'Moved', 'Start']);
+
+  // Another checkout has a repository of its own for it.
+  repo.git('worktree', 'add', '-q', at('tree'), '-b', 'topic');
+  const tree = new TestRepository(at('tree'));
+  tree.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'update', '--init');
+  TestRepository.create(at('tree/inner')).commit('Beside it', { a: '4' });
+  tree.commit('Moved there');
+  repo.git('merge', '-q', 'topic');
+  await expect(git.push(repo.path, { branch: 'main' })).rejects.toThrow('nowhere: inner.');
 });
 
 test('the status tells how git is set up to pull, and a rebase keeps to it', async () => {

@@ -6,6 +6,7 @@ import type {
   GitSyncResult,
 } from '../../../lib/types/source-control/git.ts';
 import { Logger } from '../../base/logger.ts';
+import { readStrandedSubmodules } from '../unpushed-submodules.ts';
 import type { GitClient } from './git-client.ts';
 import {
   GitRefusal,
@@ -85,19 +86,13 @@ export class GitServiceSync {
       const ref = `refs/heads/${branch}`;
       const named = remote && [await assertRemote(git, remote), ...(branch ? [`${ref}:${ref}`] : [])];
       const target = named || (branch ? [await pushRemoteOf(git, ref), ref] : []);
+      if (!strands) await refuseStranding(git, branch ? ref : 'HEAD');
       const client = await withAuthHeader(git, token);
       try {
-        await this.#core.enqueueRemote(projectPath, async () =>
-          client.run(
-            'push',
-            ...(await submoduleOptions(git, strands)),
-            ...(setUpstream ? ['--set-upstream'] : []),
-            '--',
-            ...target,
-          ),
+        await this.#core.enqueueRemote(projectPath, () =>
+          client.run('push', ...(setUpstream ? ['--set-upstream'] : []), '--', ...target),
         );
       } catch (error) {
-        refuseStranding(error);
         // Otherwise the remote has commits that were never here.
         const isKnown = errorText(error).includes('(non-fast-forward)');
         const upstream = remote ? `refs/remotes/${remote}/${branch}` : `${branch}@{upstream}`;
@@ -124,23 +119,17 @@ export class GitServiceSync {
   }
 }
 
-/** Git looks after submodules only where it is set up to, so a push would leave others with commits that they can't get. */
-async function submoduleOptions(git: GitClient, strands = false): Promise<string[]> {
-  if (strands) return ['--recurse-submodules=no'];
-  const isSetUp = await git.ask('config', '--get-regexp', '^(push\\.recursesubmodules|submodule\\.recurse)$');
-  return isSetUp ? [] : ['--recurse-submodules=check'];
-}
-
-/** Git names the submodules below a sentence of its own, and advises commands. */
-function refuseStranding(error: unknown): void {
-  const [, names] =
-    /submodule paths contain changes that can\s+not be found on any remote:\n((?: {2}.+\n)+)/.exec(errorText(error)) ??
-    [];
-  if (!names) return;
-  throw new GitRefusal(
-    `${STRANDED_MESSAGE}: ${someOf(names.trim().split(/\n +/))}. Push them there first, or nobody else can check this branch out whole.`,
-    { cause: error },
-  );
+/** Git itself looks after submodules only where it is set up to. */
+async function refuseStranding(git: GitClient, tip: string): Promise<void> {
+  if (await git.ask('config', '--get-regexp', '^(push\\.recursesubmodules|submodule\\.recurse)$')) return;
+  const stranded = await readStrandedSubmodules(git.directory, tip).catch((error: unknown) => {
+    Logger.info('What a push leaves behind of submodules could not be read:', error);
+    return [];
+  });
+  if (stranded.length > 0)
+    throw new GitRefusal(
+      `${STRANDED_MESSAGE}: ${someOf(stranded)}. Push them there first, or nobody else can check this branch out whole.`,
+    );
 }
 
 async function pushRemoteOf(git: GitClient, ref: string): Promise<string> {
