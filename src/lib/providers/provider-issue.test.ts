@@ -106,6 +106,13 @@ test('a bare failure becomes an issue a person can read', () => {
     'The model large-9 does not exist, or this key may not use it.',
     true,
   ]);
+  const notDeployed = '404 The API deployment for this resource does not exist. If you created the deployment within …';
+  const told = harnessFailureIssue(notDeployed, 'pi').message;
+  expect([told, isUnknownModel(told), isUnknownModel(notDeployed)]).toEqual([
+    expect.stringMatching(/^A deployment named like this model/),
+    true,
+    true,
+  ]);
   expect(harnessFailureIssue(new Error('unauthorized'), 'pi', 'Pi')).toEqual({
     kind: 'authentication',
     message: 'Pi sign-in expired. Sign in again, then retry this message.',

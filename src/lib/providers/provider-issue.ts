@@ -201,6 +201,10 @@ const NAMES_ROUTE =
 /** Some name a command of the agent's own, which nobody can give here. */
 const GIVES_NO_REASON = /^(?:forbidden)?$|no body|^<|\/login/i;
 
+/** Azure speaks of deployments, which people who only got a key have never heard of. */
+const NOT_DEPLOYED =
+  'A deployment named like this model does not exist in your Azure resource. Choose a model that is deployed there under its own name.';
+
 const MAX_PRESENTED_LENGTH = 300;
 
 /** A failure in one readable line, with the raw text when that says more. */
@@ -211,7 +215,9 @@ export function presentProviderError(raw: string): { message: string; rawError?:
     .replace(/\s+/g, ' ')
     .trim();
   const [, model] = /^model: (\S+)$/.exec(line) ?? [];
-  const reason = model ? `The model ${model} does not exist, or this key may not use it.` : line;
+  const reason = model
+    ? `The model ${model} does not exist, or this key may not use it.`
+    : line.replace(/.*\bdeployment for this resource does not exist\b.*/, NOT_DEPLOYED);
   const message = cutText(reason, MAX_PRESENTED_LENGTH, '…') || 'The provider failed without saying why.';
   return { message, ...(text !== '' && text !== message && { rawError: text }) };
 }
@@ -328,7 +334,7 @@ export function isContinuableFinishReasonError(text: string): boolean {
 }
 
 const UNKNOWN_MODEL =
-  /model_not_found|\binvalid model\b|\b(?:no|not)\b[^.]{0,30}\baccess (?:to )?(?:the |this )?model\b|issue with the selected model|\bmodels?\b(?:[^.]|\.\d){0,80}\b(?:does not exist|(?:is )?not found)|not_found_error\W+message\W+model: |permission to use the specified resource|\bno endpoints found\b|\bnot a chat model\b|not work with the specified model/i;
+  /model_not_found|\binvalid model\b|\b(?:no|not)\b[^.]{0,30}\baccess (?:to )?(?:the |this )?model\b|issue with the selected model|\bmodels?\b(?:[^.]|\.\d){0,80}\b(?:does not exist|(?:is )?not found)|not_found_error\W+message\W+model: |deployment for this resource does not exist|permission to use the specified resource|\bno endpoints found\b|\bnot a chat model\b|not work with the specified model/i;
 
 /** The provider has no such model, or not for this key or this request. */
 export function isUnknownModel(text: string): boolean {
