@@ -1122,6 +1122,23 @@ test.concurrent('so is what it writes after a restart, before anybody has opened
   expect(await checkpoints.getFileDiff(TEST_PROJECT, 'thread', id, 'app.log')).toMatchObject({ before: '0' });
 });
 
+test.concurrent('what another thread writes beside a worker is not on the card of the lead', async () => {
+  await using turns = await startTurns();
+  const scene = await Scene.begin(turns);
+  const [worker, other] = [await turns.begin('worker', 'thread'), await turns.begin('other')];
+  const { id } = await turns.finish(scene.turn);
+  await scene.pause();
+  const write = () => scene.run('echo > theirs.md', () => scene.save('theirs.md', 'by the other'), other);
+  await scene.run('make', write, worker);
+  scene.edit('page.md', worker);
+  await scene.pause();
+  await turns.finish(other);
+  expect(listed(await turns.finish(worker))).toEqual(['page.md']);
+  await scene.pause();
+  const card = (await turns.checkpoints.list(TEST_PROJECT, 'thread')).find((each) => each.id === id);
+  expect(card && listed(card)).toEqual(['page.md']);
+});
+
 test.concurrent('threads in separate work trees contest nothing', async () => {
   await using turns = await startTurns();
   const scene = await Scene.begin(turns);

@@ -123,7 +123,7 @@ async function reopen(
   for (const path of paths) {
     (record.changedPaths ??= new Set()).add(path);
     (record.namedPaths ??= new Set()).add(path);
-    if (!unbounded) (record.preciseChangedPaths ??= new Map()).set(path, claimedAt);
+    if (!unbounded && !doubtful.has(path)) (record.preciseChangedPaths ??= new Map()).set(path, claimedAt);
   }
 }
 
