@@ -388,6 +388,18 @@ test('a branch that is switched during a turn brings and takes its submodules, a
   expect(fs.existsSync(place.at('vendor/lib'))).toBe(true);
 });
 
+test('a work tree below the project is left to its own threads, and the submodules of one that is the project are not', async () => {
+  const place = new Place(join(folder, 'linked'));
+  place.write('other/.git', 'gitdir: /main/.git/worktrees/other\n');
+  place.write('vendor/lib/.git', 'gitdir: /main/.git/worktrees/linked/modules/vendor/lib\n');
+  const at = { projectId: 'linked', threadId: 't', projectPath: place.path };
+  const { id: turnId } = await manager.beginTurn({ ...at, label: 'x', includeGitMetadata: false });
+  place.write('other/a');
+  place.write('vendor/lib/a');
+  const { changes } = await manager.completeTurn({ ...at, turnId, status: 'completed', options: {} });
+  expect(changes.map(({ path }) => path)).toEqual(['vendor/lib/a']);
+});
+
 const toldOf = ({ notKept = [] }: TurnCheckpoint): string[] =>
   notKept.map(({ kind, path, reason }) => `${kind} ${path}: ${reason}`);
 

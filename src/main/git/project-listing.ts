@@ -141,7 +141,8 @@ function reasonToPass(root: string, folder: string, names: readonly string[]): N
   if (hasMakersMark(names)) return 'made';
   // Another work tree has threads of its own.
   const isWorkTree =
-    names.includes('.git') && /^gitdir:.*[\\/]worktrees[\\/]/.test(folderFiles.read(`${root}/${folder}.git`) ?? '');
+    names.includes('.git') &&
+    /^gitdir:.*[\\/]worktrees[\\/][^\\/]+$/.test(folderFiles.read(`${root}/${folder}.git`) ?? '');
   return isWorkTree ? 'repository' : undefined;
 }
 
