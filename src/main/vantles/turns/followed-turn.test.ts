@@ -214,18 +214,22 @@ test('a Vantle out of reach is told of until it is heard again', async () => {
   await turn.release();
 });
 
-test('a command of a turn that was ended out of reach of its Vantle is not said to have been stopped', async () => {
+test.each([
+  ['out of reach of its Vantle', 'Attic was out of reach', undefined],
+  ['as its Vantle was removed', 'The Vantle was removed', 'This Vantle no longer exists.'],
+])('a command of a turn that was ended %s is not said to have been stopped', async (_when, reason, refusal) => {
   const run = new ScriptedRun();
   const call = { type: 'tool_use', id: 'push', name: 'Bash', input: { command: 'git push' } };
   run.print({ type: 'assistant', session_id: 'native', message: { id: 'm1', role: 'assistant', content: [call] } });
   const { turn, stored, ends } = follow(run);
   turn.follow();
   await expect.poll(() => stored.size).toBe(1);
-  await turn.abandon();
+  if (refusal === undefined) await turn.abandon();
+  else run.failures.push(refusal);
+  await expect.poll(() => ends).toMatchObject([['interrupted', refusal && { error: expect.stringContaining(reason) }]]);
   expect([...stored.values()][0]?.parts).toMatchObject([
-    { state: { metadata: { leftRunning: true }, error: expect.stringContaining('Attic was out of reach') } },
+    { state: { metadata: { leftRunning: true }, error: expect.stringContaining(reason) } },
   ]);
-  expect(ends).toEqual([['interrupted', undefined]]);
 });
 
 test('what the permission level allows passes; a card is answered into the run, and is not raised again', async () => {

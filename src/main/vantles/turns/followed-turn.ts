@@ -25,6 +25,7 @@ import {
   mergeSessionMessages,
 } from '../../drivers/cli-session.ts';
 import type { VantleService } from '../client/vantle-service.ts';
+import { VANTLE_MISSING } from '../registry/vantle-registry.ts';
 import { dropRunForSure } from './drop-run.ts';
 import { HarnessClock } from './harness-clock.ts';
 import type { Elsewhere, HarnessRecords } from '../../drivers/elsewhere.ts';
@@ -229,15 +230,15 @@ export class FollowedTurn {
     this.#released.abort();
     await this.#queue.run('turn', async () => {
       if (this.#isOver) return;
-      await this.#leaveCalls();
+      await this.#leaveCalls(`The turn was ended here while ${await this.#parts.vantleName()} was out of reach.`);
       await this.#settle('interrupted');
     });
     void dropRunForSure(this.#parts.service, vantleId, runId);
   }
 
   /** Nobody here learns what became of the calls that were under way. */
-  async #leaveCalls(): Promise<void> {
-    const error = `The turn was ended here while ${await this.#parts.vantleName()} was out of reach. This went on there, and may have been done.`;
+  async #leaveCalls(reason: string): Promise<void> {
+    const error = `${reason} This went on there, and may have been done.`;
     for (const part of this.#session.messages.flatMap(({ parts }) => parts)) {
       if (part.type !== 'tool' || !['pending', 'running'].includes(part.state.status)) continue;
       const metadata = { ...part.state.metadata, leftRunning: true };
@@ -270,6 +271,7 @@ export class FollowedTurn {
       });
       if (signal.aborted) return false;
       if (typeof page !== 'string') return this.#take(page);
+      if (page === LOST.get(VANTLE_MISSING)) await this.#leaveCalls(page);
       this.#failure = { error: page };
       await this.#finish('interrupted');
       return false;
