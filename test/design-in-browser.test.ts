@@ -100,7 +100,7 @@ test('the app plays a composition, keeps its place when the page loads anew, and
   expect(tab.view.isMuted).toBe(true);
   expect(await transport.run(tab.tabId, 'seek', 6)).toMatchObject({ time: 6, playing: false });
   const before = tab.navigationGeneration;
-  await transport.reload(tab);
+  await transport.reload(tab, () => true);
   await expect.poll(() => tab.navigationGeneration).toBeGreaterThan(before);
   await expect.poll(() => transport.state(tab.tabId)).toMatchObject({ time: 6, playing: false });
   const { navigation } = bench.browser;

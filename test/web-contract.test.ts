@@ -148,6 +148,28 @@ function describeWeb(start: () => Subject | Promise<Subject>, more?: (bench: () 
     await expect(view.mainFrame.evaluate('1')).rejects.toThrow('The page was destroyed');
   });
 
+  test('a document that is on its way has arrived before all its parts have', async () => {
+    const { navigation } = await bench.open('/one');
+    const [asked, answer] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+    site.routes['/late'] = (_, response) => {
+      asked.resolve();
+      void answer.promise.then(() => response.end('<img src=/never>'));
+    };
+    site.routes['/never'] = () => {};
+    const seen: string[] = [];
+    const look = (): Promise<unknown> => navigation.arrived().then(() => seen.push(navigation.url));
+    await look();
+    navigation.load(at('/late')).catch(() => {});
+    const early = look();
+    await asked.promise;
+    const late = look();
+    await pause(50);
+    expect(seen).toEqual([at('/one')]);
+    answer.resolve();
+    await Promise.all([early, late]);
+    expect(seen.slice(1)).toEqual([at('/late'), at('/late')]);
+  });
+
   test('a history is put back without asking for more than its active page', async () => {
     const { navigation } = await bench.open();
     const entries = ['one', 'two', 'three'].map((name) => ({ url: at(`/${name}?back`), title: name }));

@@ -47,6 +47,8 @@ export function installDesign(
       if (!isServed(url)) return;
       const { projectId, threadId, tabId, view } = tab;
       const now = await (await studio.get()).work.sessions.serveAgain(projectId, threadId, url);
+      // The person may be on their way elsewhere by now.
+      await navigation.pendingStart(tab);
       if (now === undefined || tabs.get(tabId)?.view !== view || view.navigation.url !== url) return;
       if (now !== url) return navigation.load(tabId, now);
       // The page would try again by itself, but only after some seconds.

@@ -147,6 +147,10 @@ class FakeNavigation extends NavigationBase implements ViewNavigation {
     this.#view = view;
   }
 
+  protected get awaitsDocument(): boolean {
+    return this.isLoading;
+  }
+
   load(url: string): Promise<void> {
     const entries = [...this.entries.slice(0, this.url === url ? this.index : this.index + 1), { url, title: '' }];
     return this.restore({ entries, index: entries.length - 1 });

@@ -70,6 +70,19 @@ export abstract class NavigationBase {
   readonly onDocumentReady = this.signals.documentReady.subscribe;
   readonly onLoaded = this.signals.loaded.subscribe;
 
+  /** Another document is on its way. */
+  protected abstract readonly awaitsDocument: boolean;
+
+  async arrived(): Promise<void> {
+    while (this.awaitsDocument)
+      await new Promise<void>((resolve) => {
+        const stop = this.changed.subscribe(() => {
+          stop();
+          resolve();
+        });
+      });
+  }
+
   get canGoBack(): boolean {
     return this.index > 0;
   }

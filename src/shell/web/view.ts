@@ -69,6 +69,8 @@ export interface ViewNavigation {
   /** By -1 back, by 1 forward; nothing at the ends. */
   go(by: number): void;
   stop(): void;
+  /** Settles once no other document is on its way. What has come may still be loading its parts. */
+  arrived(): Promise<void>;
   /** Has the page ask about unsaved work as if it were left. It stays; false when the person wants that. */
   mayLeave(): Promise<boolean>;
   /** Ends the script that runs. One without end keeps the page from everything else. */

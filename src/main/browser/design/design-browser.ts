@@ -17,7 +17,7 @@ export class DesignBrowser {
   constructor(browser: BrowserService) {
     this.transport = new CompositionTransport(browser);
     this.frames = new CompositionFrames(browser, this.transport);
-    this.surfaces = new DesignSurfaces(browser, (tab) => this.transport.reload(tab));
+    this.surfaces = new DesignSurfaces(browser);
     this.capture = new CaptureTracker(browser);
     this.inspector = new BrowserInspector((tabId, event) =>
       browser.send('browser:inspectEvent', tabId, anchored(browser, tabId, event)),

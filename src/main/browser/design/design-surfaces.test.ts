@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { startTestBrowser } from '../../../../test/support/browser-in-memory.ts';
 import { compositionRenderReadyScript } from '../../../lib/design/composition-scripts.ts';
@@ -64,6 +65,21 @@ test('a change of a served folder loads its own pages anew, and no wait outlasts
   await expect(surfaces.inspectDesignMotion('browser:a', `${ORIGIN}/x`, { sampleMs: 0 })).rejects.toThrow(
     'The preview navigated',
   );
+});
+
+test('whoever is on their way elsewhere gets there, though the page that they leave has changed', async () => {
+  const { browser, web, invoke, show, viewOf } = await startTestBrowser();
+  await show('browser:a', `${ORIGIN}/`);
+  const answered = Promise.withResolvers<object>();
+  web.serve = (url) => (url.startsWith(ORIGIN) ? {} : answered.promise);
+  await invoke('browser:navigate', 'browser:a', 'shop', 'checkout', 'https://ada.example/');
+  const { navigation } = viewOf('browser:a');
+  await expect.poll(() => navigation.isLoading).toBe(true);
+  browser.design.surfaces.reloadPreviewOrigin(ORIGIN);
+  browser.tabs.reloadIn(browser.tabs.requireTab('browser:a').partition);
+  await nextTurn();
+  answered.resolve({});
+  await expect.poll(() => [navigation.url, navigation.isLoading]).toEqual(['https://ada.example/', false]);
 });
 
 test('a film that is renamed while its page gets ready can still be played', async () => {

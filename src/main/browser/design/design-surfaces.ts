@@ -45,12 +45,9 @@ export interface ThreadWorkInput {
 /** The tabs in which the app shows what agents design and film. */
 export class DesignSurfaces {
   readonly #browser: BrowserService;
-  readonly #reload: (tab: BrowserTab) => Promise<void>;
 
-  /** `reload` keeps the place in a composition. */
-  constructor(browser: BrowserService, reload: (tab: BrowserTab) => Promise<void>) {
+  constructor(browser: BrowserService) {
     this.#browser = browser;
-    this.#reload = reload;
   }
 
   /** Each screen of a design has a tab of its own. */
@@ -125,11 +122,13 @@ export class DesignSurfaces {
 
   /** Loads every page of a preview server anew, and answers how many they were. */
   reloadPreviewOrigin(origin: string): number {
-    const shown = this.#browser.tabs
-      .all()
-      .filter(({ view }) => !view.isDestroyed() && isPreviewOriginUrl(view.navigation.url, origin));
+    const { tabs, design } = this.#browser;
+    const isServed = (url: string): boolean => isPreviewOriginUrl(url, origin);
+    const shown = tabs.all().filter(({ view }) => !view.isDestroyed() && isServed(view.navigation.url));
     for (const tab of shown)
-      void this.#reload(tab).catch((error: unknown) => Logger.error('A preview tab could not refresh itself:', error));
+      void design.transport
+        .reload(tab, isServed)
+        .catch((error: unknown) => Logger.error('A preview tab could not refresh itself:', error));
     return shown.length;
   }
 

@@ -126,10 +126,10 @@ export class BrowserTabs {
 
   /** Unasked, so the answer to a form stays as it is, and so does what was typed into one. */
   reloadIn(partition: string, shows: (url: string) => boolean = () => true): void {
-    for (const { partition: own, initialNavigationStarted, view } of this.all()) {
-      const { url, answersForm } = view.navigation;
-      if (own === partition && initialNavigationStarted && !answersForm && shows(url))
-        view.navigation.reload({ keepsWords: true });
+    for (const tab of this.all()) {
+      const concerns = (url: string): boolean => !tab.view.navigation.answersForm && shows(url);
+      if (tab.partition === partition && tab.initialNavigationStarted)
+        void this.#browser.navigation.reloadUnasked(tab, concerns, { keepsWords: true });
     }
   }
 

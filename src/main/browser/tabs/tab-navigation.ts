@@ -54,6 +54,20 @@ export class TabNavigation {
     return this.#start(tab, history.entries[history.index]?.url ?? '', () => tab.view.navigation.restore(history));
   }
 
+  /**
+   * For whatever loads pages anew by itself: what the person is on their way to comes first, and `concerns` then tells whether
+   * the page that they see is meant.
+   */
+  async reloadUnasked(
+    tab: BrowserTab,
+    concerns: (url: string) => boolean,
+    options?: Parameters<View['navigation']['reload']>[0],
+  ): Promise<void> {
+    const { navigation } = tab.view;
+    await navigation.arrived();
+    if (this.#browser.tabs.holds(tab) && concerns(navigation.url)) navigation.reload(options);
+  }
+
   /** The navigation that the app has asked for, until it has settled. */
   pendingStart(tab: BrowserTab): Promise<void> | undefined {
     return this.#starts.get(tab);

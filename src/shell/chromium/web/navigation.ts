@@ -48,6 +48,8 @@ export class Navigation extends NavigationBase implements ViewNavigation {
   /** Counts what the program asked for: only the newest wish is carried out. */
   #turn = 0;
   #preparing = 0;
+  /** The document that the program last asked for is there, though its parts may still load. */
+  #hasCome = true;
   #engineLoads = false;
   #awaitsCommit = false;
   /** The next document is the program's wish, not the page's: nobody is asked. */
@@ -106,6 +108,10 @@ export class Navigation extends NavigationBase implements ViewNavigation {
 
   get isLoading(): boolean {
     return this.#preparing > 0 || this.#engineLoads;
+  }
+
+  protected get awaitsDocument(): boolean {
+    return this.#awaitsCommit || (this.#preparing > 0 && !this.#hasCome);
   }
 
   /** A page that hangs does not; one that waits for a server is only held back by the engine. */
@@ -264,6 +270,7 @@ export class Navigation extends NavigationBase implements ViewNavigation {
     const turn = ++this.#turn;
     const isWanted = (): boolean => turn === this.#turn && !this.#link.isClosed;
     this.#preparing += 1;
+    this.#hasCome = false;
     this.changed.emit();
     try {
       const page = await this.#link.revive();
@@ -385,6 +392,7 @@ export class Navigation extends NavigationBase implements ViewNavigation {
   #commit(session: DevToolsSession, { url, urlFragment = '', unreachableUrl }: Frame): void {
     if (url === BLANK && this.#beginsBlank && this.url === '' && !this.#isOwn) return;
     const { status, statusText } = this.#response ?? { status: 200, statusText: '' };
+    this.#hasCome = true;
     this.url = unreachableUrl ?? url + urlFragment;
     if (this.#sourceUrl === SOURCE + this.url) this.url = this.#sourceUrl;
     this.showsErrorPage = unreachableUrl !== undefined;

@@ -120,9 +120,9 @@ export class CompositionTransport {
   }
 
   /** Loads the page anew and goes on where it was. */
-  async reload(tab: BrowserTab): Promise<void> {
+  async reload(tab: BrowserTab, concerns: (url: string) => boolean): Promise<void> {
     await this.#rememberPlayhead(tab);
-    if (this.#browser.tabs.holds(tab)) tab.view.navigation.reload();
+    await this.#browser.navigation.reloadUnasked(tab, concerns);
   }
 
   async #rememberPlayhead(tab: BrowserTab): Promise<void> {
