@@ -205,7 +205,7 @@ function Standstill({
   const { api, catalogs, composer, notices, harnesses, terminals, navigation, pauses, scopes, settings } = workspace;
   const refusal = useStore(conversation.failure);
   const issue = status?.issue;
-  const again = useSelected(settings.config, (config) => goesOnAt(issue, config)) ?? 0;
+  const again = useSelected(settings.config, (config) => goesOnAt(thread, issue, config)) ?? 0;
   const paused = thread.status === 'working-paused';
   const now = useNow(paused ? 60_000 : null);
   const when = useWhen();

@@ -50,7 +50,7 @@ export function SpokenLine({
   const words = isKnown ? wordsFor(thread, files, turn, said) : '';
   const issue = useSelected(conversation.status, (status) => status?.issue);
   // The app decides on it once the turn is paused.
-  const again = useSelected(settings.config, (config) => issue?.autoResumeAt && goesOnAt(issue, config)) ?? 0;
+  const again = useSelected(settings.config, (config) => issue?.autoResumeAt && goesOnAt(thread, issue, config)) ?? 0;
   const now = useNow(thread.status === 'working-paused' ? 60_000 : null);
   // The message below has the keyboard in every thread. One that has finished is as it was left.
   const [opened] = useState(() => [thread.title, thread.status !== 'completed' && words].filter(Boolean).join(': '));

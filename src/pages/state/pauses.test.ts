@@ -13,7 +13,7 @@ test('a thread says when it goes on only while the user lets it', async () => {
   const api = {
     invoke: async (_channel: string, _project: string, id: string) => ({
       state: 'waiting',
-      issue: { kind: id, message: 'Refused', autoResumeAt: 5 },
+      issue: { kind: id, harnessId: 'codex', message: 'Refused', autoResumeAt: 5 },
     }),
   } as unknown as PageApi;
   const config = new Store<AppConfig | null>(null);
@@ -23,4 +23,8 @@ test('a thread says when it goes on only while the user lets it', async () => {
   await vi.waitFor(() => expect(ends()).toEqual([5, 5]));
   config.set({ autoRetryAfterReset: false } as AppConfig);
   await vi.waitFor(() => expect(ends()).toEqual([undefined, 5]));
+  // What another agent was chosen for does not go on by itself.
+  const [id, thread] = paused('network');
+  all.set(new Map([[id, { ...thread, updatedAt: 2, settings: { harnessId: 'claude-code' } } as Thread]]));
+  await vi.waitFor(() => expect(ends()).toEqual([undefined, undefined]));
 });

@@ -14,9 +14,14 @@ export interface Pause {
   until?: number;
 }
 
-/** When the app has the thread go on; nothing where it leaves that to the user. */
-export function goesOnAt(issue: ProviderIssue | undefined, config: AppConfig | null): number | undefined {
+/** When the app has the thread go on; nothing where it leaves that to the user, as once another agent is chosen. */
+export function goesOnAt(
+  { settings }: Pick<Thread, 'settings'>,
+  issue: ProviderIssue | undefined,
+  config: AppConfig | null,
+): number | undefined {
   if (!issue || !isWaitedOut(issue.kind, config?.autoRetryAfterReset !== false)) return undefined;
+  if ((settings?.harnessId ?? issue.harnessId) !== issue.harnessId) return undefined;
   return issue.autoResumeAt ?? issue.retryAt;
 }
 
@@ -50,8 +55,9 @@ export class Pauses {
     this.#read.set(threadId, updatedAt);
     const status = await this.#api.invoke('agent:getSessionStatus', projectId, threadId).catch(() => null);
     const issue = status?.issue;
-    const until = goesOnAt(issue, this.#settings.config.get());
-    if (!issue || this.#threads.get(threadId)?.status !== 'working-paused') return;
+    const thread = this.#threads.get(threadId);
+    if (!issue || thread?.status !== 'working-paused') return;
+    const until = goesOnAt(thread, issue, this.#settings.config.get());
     this.all.update((all) =>
       new Map(all).set(threadId, {
         reason: reasonInWords(issue.message, issue.rawError),
