@@ -133,7 +133,7 @@ export async function leaveMovedLines(
 
 /**
  * A file that was renamed and written on since stays where it is, and so does its old name: the old version would stand beside it
- * as one more chapter. The same holds for what comes again.
+ * as one more chapter. Only who names the old one wants it all the same. The same holds for what comes again.
  */
 export async function leaveOldNames(
   parts: readonly TurnCheckpoint[],
@@ -142,6 +142,7 @@ export async function leaveOldNames(
   left: Map<string, LeftFile>,
   standing: ReadonlyMap<string, CheckpointFile>,
   read: ReadBlob,
+  named: readonly string[] = [],
 ): Promise<void> {
   if (left.size === 0) return;
   const linesOf = lineReader(read);
@@ -158,7 +159,8 @@ export async function leaveOldNames(
       const isRenamed = !comes && !its;
       // Beside a copy, the file itself was written anew.
       const isCopied = !comes && its && !coming.has(its.hash);
-      if (!ready.has(path) || isCopied || (!isRenamed && goes.size < MIN_MOVED_CHARACTERS)) continue;
+      if (!ready.has(path) || named.includes(path) || isCopied || (!isRenamed && goes.size < MIN_MOVED_CHARACTERS))
+        continue;
       const lines = await linesOf(old);
       if (lines.intersection(await linesOf(standing.get(place))).size < lines.size / 2) continue;
       ready.delete(path);

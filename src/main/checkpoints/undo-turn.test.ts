@@ -451,6 +451,7 @@ test('a chapter that was renamed and written on since does not come back beside 
     'copy.md': old,
   });
   for (const path of ['2 one.md', 'part/3.md', 'copy.md']) appendFileSync(at(path), '\nMine.');
+  expect((await manager.planUndo('p', 't', turn, 'before', { paths: ['2 one.md'] })).paths).toEqual([]);
   const { paths, left } = await manager.undoTurn('p', 't', turn, 'before');
   expect(paths).toEqual(['2 two.md', '3 two.md', 'old.md']);
   expect(left).toContainEqual({ path: '1 one.md', reason: 'its old text is in 2 one.md now' });

@@ -223,8 +223,7 @@ async function lookAt(
   for (let known = -1; known < left.size;) {
     known = left.size;
     await leaveHindered(tracker, { parts, ready, left }, side);
-    // Who names a file wants its old version, too.
-    if (!wanted) await leaveOldNames(parts, side, ready, left, standing, read);
+    await leaveOldNames(parts, side, ready, left, standing, read, paths);
     await leaveMovedLines(parts, side, ready, left, standing, read);
     leaveLastOfLarge({ parts, ready, left }, side);
   }
