@@ -71,12 +71,13 @@ export async function askForProjectPrograms(
 }
 
 /** The git of all agents in a folder reads the same settings: one that works there without its programs must not meet them. */
-function isRefusedAtWork({ state }: ChatEngine, projectPath: string): boolean {
+function isRefusedAtWork({ state, units }: ChatEngine, projectPath: string): boolean {
   return [...state.workingWithoutPrograms].some((sessionId) => {
+    const session = state.sessionRegistry.get(sessionId);
     const status = state.sessionStatuses.get(sessionId)?.state;
     return (
-      (status === 'working' || status === 'waiting') &&
-      state.sessionRegistry.get(sessionId)?.projectPath === projectPath
+      session?.projectPath === projectPath &&
+      (status === 'working' || status === 'waiting' || units['turns-send-prompt'].isStarting(session.threadId))
     );
   });
 }

@@ -395,6 +395,35 @@ test("the project's own programs are asked about once for each thing the user sa
   }
 });
 
+test("what one conversation is refused of a repository's programs is held while its turn is prepared, too", async () => {
+  const driver = new ScriptedDriver();
+  const { prototype } = ProjectPrograms;
+  using _ = vi.spyOn(prototype, 'unallowedOfGit').mockResolvedValue([{ at: '.', file: '.git/config', command: 'cat' }]);
+  using letGitRun = vi.spyOn(prototype, 'letGitRun').mockResolvedValue();
+  await using running = await testEngine([driver]);
+  const { engine, checkpoints } = running;
+  await running.createThread('refused');
+  await running.createThread('free');
+  const beginTurn = checkpoints.beginTurn.bind(checkpoints);
+  const [isPrepared, mayBegin] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  checkpoints.beginTurn = async (start) => {
+    if (start.threadId === 'refused') {
+      isPrepared.resolve();
+      await mayBegin.promise;
+    }
+    return beginTurn(start);
+  };
+  driver.play(answer('Free.'), answer('Refused.'));
+  const refused = say(engine, 'refused', 'Do it');
+  while (engine.state.pendingPermissions.size === 0) await pass(50);
+  for (const id of engine.state.pendingPermissions.keys()) await engine.replyPermission(TEST_PROJECT, id, 'reject');
+  await isPrepared.promise;
+  await engine.sendPrompt(TEST_PROJECT, 'free', { harnessId: driver.id, permissionLevel: 'full_access' }, 'Do it');
+  expect(letGitRun.mock.lastCall?.[2]).toBe(false);
+  mayBegin.resolve();
+  await refused;
+});
+
 test('an agent that never began is the one that is said to have failed', async () => {
   const codex = Object.assign(new ScriptedDriver({ id: 'codex' }), {
     createSession: () => Promise.reject(new Error('401 Unauthorized')),
