@@ -228,10 +228,12 @@ export function removedBehindLink(command: string, owned: OwnedPaths, files: Pol
         )
       : [],
   );
+  // The project itself may lie behind one.
+  const root = followed(owned.projectRoot, files);
   return places
     .filter((place) => isWithinDirectory(owned.projectRoot, place))
     .map((place) => followed(place, files))
-    .find((place) => !isWithinDirectory(owned.projectRoot, place));
+    .find((place) => !isWithinDirectory(root, place));
 }
 
 function writtenFiles({ redirectTargets }: ShellStep): string[] {

@@ -144,6 +144,13 @@ describe.skipIf(process.platform === 'win32')("what the policy calls the session
     expect(reachesOutside(command)).toBe(true);
   });
 
+  it('takes a project that is itself reached by a link for no way out of it', () => {
+    const projectRoot = join(base, 'alias');
+    symlinkSync('project', projectRoot);
+    expect(judge('rm -rf src/a', { projectRoot })).toMatch(/^Recursive or destructive/);
+    expect(judge('rm -rf link/sub', { projectRoot })).toMatch(/^This deletes something behind a link/);
+  });
+
   it('leaves what else a command does to the other rules', () => {
     for (const command of [
       'rm -rf build && npm run build',
