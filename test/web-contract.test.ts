@@ -242,6 +242,27 @@ describe('the web on Chromium', () =>
         }
       });
 
+      test.for<[string, (navigation: View['navigation']) => unknown, string, number]>([
+        ['a reload', (navigation) => navigation.reload(), '/two?back', 1],
+        ['a stop', (navigation) => navigation.stop(), '/two?back', 1],
+        ['an address', (navigation) => navigation.load(at('/three?typed')), '/three?typed', 2],
+      ])('a history that is being put back stays whole through %s', async ([, press, path, index]) => {
+        const { navigation, mainFrame } = await bench().open();
+        const entries = ['one', 'two', 'three'].map((name) => ({ url: at(`/${name}?back`), title: name }));
+        navigation.restore({ entries, index: 1 }).catch(() => {});
+        await vi.waitUntil(() => mainFrame.url === at('/one?back'), { interval: 1 });
+        press(navigation);
+        await expect
+          .poll(() => [
+            navigation.isLoading,
+            navigation.url,
+            navigation.history.entries.length,
+            navigation.history.index,
+          ])
+          .toEqual([false, at(path), 3, index]);
+        expect(await mainFrame.evaluate('location.href')).toBe(at(path));
+      });
+
       test('an extension for all sites reads no file of the disk', async () => {
         const { session, folder } = bench();
         const key = generateExtensionKey();

@@ -70,6 +70,8 @@ export class Navigation extends NavigationBase implements ViewNavigation {
   #sourceUrl: string | undefined;
   #hasCrashed = false;
   #isLost = false;
+  /** The engine does not have all of the history yet. */
+  #isRestoring = false;
   #stopped = Promise.withResolvers<void>();
   /** Later events wait while the reason of a failure is read. */
   #failureTold: Promise<void> | undefined;
@@ -120,7 +122,7 @@ export class Navigation extends NavigationBase implements ViewNavigation {
   }
 
   async load(url: string): Promise<void> {
-    if (this.#isLost && this.entries.length > 0) {
+    if (this.#lacksHistory && this.entries.length > 0) {
       const entries = [...this.entries.slice(0, this.index + 1), { url, title: '' }];
       return this.restore({ entries, index: entries.length - 1 });
     }
@@ -143,13 +145,15 @@ export class Navigation extends NavigationBase implements ViewNavigation {
     this.entries = entries;
     this.index = index;
     this.#returning = active.pageState;
+    this.#isRestoring = true;
     const job = async ({ session }: PageTarget, isWanted: () => boolean): Promise<void> => {
       try {
         await this.#replay(session, entries, index, isWanted);
       } finally {
-        this.#standInTitle = undefined;
+        if (isWanted()) this.#standInTitle = undefined;
       }
-      if (!isWanted()) throw new NavigationError(active.url, ABORTED);
+      if (!isWanted() || !this.#isRestoring) throw new NavigationError(active.url, ABORTED);
+      this.#isRestoring = false;
       await this.#command(() => session.send('Page.reload', {}));
       await this.#putBack();
     };
@@ -158,7 +162,7 @@ export class Navigation extends NavigationBase implements ViewNavigation {
 
   reload({ ignoreCache = false, keepsWords = false } = {}): void {
     if (keepsWords) this.#returning = this.pageState;
-    const done = this.#isLost ? this.restore(this.history) : this.#reload(ignoreCache);
+    const done = this.#lacksHistory ? this.restore(this.history) : this.#reload(ignoreCache);
     done.catch(() => {});
   }
 
@@ -173,11 +177,13 @@ export class Navigation extends NavigationBase implements ViewNavigation {
       this.#returning = undefined;
       await session.send('Page.navigateToHistoryEntry', { entryId: entryId ?? 0 });
     };
-    const done = this.#isLost || entryId === undefined ? restore() : this.#carryOut(entry.url, job, restore);
+    const done = this.#lacksHistory || entryId === undefined ? restore() : this.#carryOut(entry.url, job, restore);
     done.catch(() => {});
   }
 
   stop(): void {
+    // The page that was to come stays away, and the history is whole all the same.
+    if (this.#isRestoring) return void (this.#isRestoring = false);
     const turn = ++this.#turn;
     this.#link.page?.session.tell('Page.stopLoading', {});
     if (!this.#awaitsCommit || !this.#response) return;
@@ -250,6 +256,10 @@ export class Navigation extends NavigationBase implements ViewNavigation {
     this.title = this.entries[this.index]?.title ?? '';
     this.url ||= this.entries[this.index]?.url ?? '';
     this.changed.emit();
+  }
+
+  get #lacksHistory(): boolean {
+    return this.#isLost || this.#isRestoring;
   }
 
   async #reload(ignoreCache: boolean): Promise<void> {
