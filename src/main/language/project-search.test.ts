@@ -8,10 +8,10 @@ test('a match is shown and reached also far along its line, in the order of the 
   const folder = mkdtempSync(join(tmpdir(), 'search-'));
   // Whoever searches in a terminal, too, may have it look for whole words there.
   const settings = `${folder}.ripgreprc`;
-  const find = async (query: string) => {
+  const find = async (query: string, caseSensitive = false) => {
     const { signal } = new AbortController();
     const env = { ...process.env, RIPGREP_CONFIG_PATH: settings };
-    return await grep(folder, { query, caseSensitive: false }, env, signal);
+    return await grep(folder, { query, caseSensitive }, env, signal);
   };
   try {
     writeFileSync(settings, '--fixed-strings\n--word-regexp\n');
@@ -32,6 +32,13 @@ test('a match is shown and reached also far along its line, in the order of the 
       expect((await find(query)).locations?.map(({ path }) => path)).toEqual(['prix.ts']);
     writeFileSync(join(folder, 'menu.txt'), `Crème brûlée\n${'Crème brûlée'.normalize('NFD')}`);
     expect((await find('CRÈME')).locations?.map(({ line }) => line)).toEqual([1, 2]);
+    // Many leave accents out, as everywhere else in the app.
+    const letter = 'Отчёт: L’œuvre d’un élève, e\u0301te\u0301 １２\nأغسطسُ';
+    writeFileSync(join(folder, 'letter.txt'), letter);
+    for (const query of ['отчет', "l'oeuvre d'un eleve, ete 12", 'اغسطس', 'ÉLÈVE', 'un élevé'])
+      expect((await find(query)).locations, query).toMatchObject([{ path: 'letter.txt' }]);
+    expect((await find('eleve', true)).locations).toEqual([]);
+    expect((await find('eleve '.repeat(1_000))).locations).toEqual([]);
     const paragraph = 'Nobody had seen the captain\r\n  weep before.\n\nThe end, the end';
     writeFileSync(join(folder, 'frost.md'), `The captain weeps.\n${paragraph}\n> of the\n> captain. Weep not.`);
     expect((await find('The captain weep')).locations).toEqual([

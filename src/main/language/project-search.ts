@@ -2,6 +2,8 @@ import { compareText } from '../../lib/compare-text.ts';
 import { parseJson } from '../../lib/formats/parse-json.ts';
 import { toPosixPath } from '../../lib/path-text.ts';
 import { patternOf, patternOverLines } from '../../lib/search/quotation-marks.ts';
+import { anySpelling } from '../../lib/search/spellings.ts';
+import { plainText } from '../../lib/search/words.ts';
 import { cutText, lastText } from '../../lib/text-bounds.ts';
 import type { IdeAnswer, IdeLocation, IdeRequest } from '../../lib/types/ide.ts';
 import { isRecord } from '../../lib/validation.ts';
@@ -14,6 +16,8 @@ const MAX_HITS = 200;
 const MAX_HITS_OF_FILE = 20;
 const MAX_PREVIEW = 240;
 const SMALL_MEGABYTES = 2;
+/** Longer ones are pasted, with their accents, and would outgrow what a program takes once each letter has all of its own. */
+const LONGEST_TYPED = 200;
 /** So much of a long line is shown before what was found in it, which a narrow list has to show, too. */
 const BEFORE_MATCH = 12;
 /** As names stand in a list of files. */
@@ -41,6 +45,9 @@ export async function grep(
     ...[...BUILT_FOLDERS].flatMap((name) => (name.startsWith('.') ? `--glob=!${name}` : [])),
     '--glob=!.tdl/**',
   ];
+  // Who looks for words with these very capitals means these very accents, too. Of an accent alone no plain text is left.
+  const plain = caseSensitive || query.length > LONGEST_TYPED ? '' : plainText(query);
+  const wanted = [plain || query, plain ? anySpelling : undefined] as const;
   const search = (pattern: string, ...limits: string[]) =>
     runProgram('rg', [...limits, ...args, `--regexp=${pattern}`, '--', '.'], {
       cwd: root,
@@ -51,13 +58,13 @@ export async function grep(
     });
   const small = `--max-filesize=${SMALL_MEGABYTES}M`;
   const [whole, overLines] = await Promise.all([
-    search(patternOf(query)),
+    search(patternOf(...wanted)),
     // Paragraphs have their lines broken anywhere. Such a file has to be held as a whole.
-    /\S\s+\S/.test(query) ? search(patternOverLines(query), '--multiline', small) : undefined,
+    /\S\s+\S/.test(query) ? search(patternOverLines(...wanted), '--multiline', small) : undefined,
   ]);
   // Large files may take all the time, and long lines all the room, before the small ones have their turn.
   const isCut = whole.end === 'timeout' || whole.end === 'limit';
-  const { end, code, stdout } = isCut ? await search(patternOf(query), small) : whole;
+  const { end, code, stdout } = isCut ? await search(patternOf(...wanted), small) : whole;
   if (end === 'failed') throw new Error(NO_RIPGREP);
   const hits = `${stdout.toString()}\n${overLines?.stdout.toString() ?? ''}`
     .split('\n')

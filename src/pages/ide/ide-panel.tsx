@@ -312,7 +312,7 @@ function TextSearch({ folder, ide }: { folder: WorkFolder; ide: Ide }) {
           type="button"
           className="quiet small"
           aria-pressed={query.caseSensitive}
-          title="Distinguish capital letters"
+          title="Distinguish capital letters and accents"
           onClick={() => {
             ide.query.set({ ...query, caseSensitive: !query.caseSensitive });
             if (found && query.words) void ide.search(folder.place);
