@@ -66,8 +66,7 @@ test('a folder becomes a repository, whose changes are staged, committed, pushed
   repo.git('init', '-q', '--bare', '-b', 'main', remote.path);
   await press(page, 'Push');
   await page.getByRole('textbox', { name: 'Address' }).fill(remote.path);
-  await answer(page, 'Add the remote');
-  await press(page, 'Push');
+  await answer(page, 'Add it, then push');
   await expect.poll(() => repo.git('status', '-sb')).toBe('## main...origin/main');
 
   repo.git('mv', 'old.ts', 'new.ts');

@@ -674,11 +674,11 @@ test('a button that goes when it was pressed leaves the keyboard to what one doe
   await save.waitFor({ state: 'detached' });
   await hasFocus(message(page));
 
-  const undo = page
-    .getByRole('main')
-    .getByRole('region', { name: 'Changed files' })
-    .first()
-    .getByRole('button', { name: 'Undo this turn' });
+  const changed = page.getByRole('main').getByRole('region', { name: 'Changed files' }).first();
+  await changed.getByRole('button', { name: /^Changed \d/ }).press('Enter');
+  await changed.getByRole('button', { name: /sender\.ts/ }).press('Enter');
+  await hasFocus(page.getByRole('region', { name: 'Changes of the file' }));
+  const undo = changed.getByRole('button', { name: 'Undo this turn' });
   await undo.press('Enter');
   await page.getByRole('button', { name: 'Undo all 8 files' }).press('Enter');
   await hasFocus(undo);
@@ -1049,7 +1049,7 @@ test('a morning without a mouse: no step takes more than five keys, and none los
   await step('Control+k', () => hasFocus(search), '… commit', 'Enter', inside(git), '… Retry less', 'Control+Enter');
   await git.getByRole('button', { name: 'Retry less' }).waitFor();
   await step('Control+k', () => hasFocus(search), '… push', 'Enter');
-  await git.locator('.spoken', { hasText: 'Nothing to push or pull' }).waitFor({ state: 'attached' });
+  await git.locator('.spoken', { hasText: 'All is pushed, nothing to pull' }).waitFor({ state: 'attached' });
 
   await step('Control+Shift+S', inside(terminal), '… ls', 'Enter');
   await soon(async () => (await callsOf(page, 'pty:write')).length).toBeGreaterThan(0);

@@ -1,7 +1,8 @@
 import { ChevronRight } from 'lucide-react';
-import { createContext, memo, useContext, useMemo, useState } from 'react';
+import { createContext, memo, useContext, useMemo, useState, type MouseEvent } from 'react';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import { totalOf, type Changes } from './changes.ts';
+import { enterDock } from '../dock/dock-focus.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { Delta } from '../ui/delta.tsx';
@@ -44,6 +45,11 @@ export const TurnChanges = memo(function TurnChanges({
     changes.choose(turn.id, path);
     navigation.openDock('changes');
   };
+  /** Whoever presses a file with the keyboard reads on there. */
+  const read = (path: string | null, { detail }: MouseEvent) => {
+    show(path);
+    if (detail === 0) requestAnimationFrame(() => enterDock('.diff'));
+  };
   return (
     <section className="turn-changes" aria-label="Changed files">
       <header>
@@ -60,7 +66,7 @@ export const TurnChanges = memo(function TurnChanges({
       </header>
       {isOpen &&
         turn.changes.slice(0, MOST_FILES).map(({ path, kind, additions = 0, deletions = 0 }) => (
-          <button key={path} type="button" className="file-line" title={path} onClick={() => show(path)}>
+          <button key={path} type="button" className="file-line" title={path} onClick={(event) => read(path, event)}>
             <KindLetter {...KIND_LETTERS[kind]} />
             <span className="cut">
               {nameOf(path)}
@@ -78,7 +84,7 @@ export const TurnChanges = memo(function TurnChanges({
           </button>
         ))}
       {isOpen && turn.changes.length > MOST_FILES && (
-        <button type="button" className="file-line" onClick={() => show(null)}>
+        <button type="button" className="file-line" onClick={(event) => read(null, event)}>
           <span className="kind" />
           <span className="cut">{`${count(turn.changes.length - MOST_FILES, 'more file')}`}</span>
         </button>

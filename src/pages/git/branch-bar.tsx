@@ -31,7 +31,9 @@ export function BranchBar({ wide = false, ...props }: GitProps & { wide?: boolea
         {busy && <Mark name="run" />}
         {busy ?? standingOf(snapshot)}
         {/* Others see that nothing runs any more. */}
-        {!busy && status.upstream && !standingOf(snapshot) && <span className="spoken">Nothing to push or pull</span>}
+        {!busy && status.upstream && !standingOf(snapshot) && (
+          <span className="spoken">All is pushed, nothing to pull</span>
+        )}
       </span>
       {!wide && <span className="push" />}
       {wide && (

@@ -57,7 +57,8 @@ export const knownIn = (state: Snapshot | Unread | null): Snapshot | undefined =
   state && 'failure' in state ? state.known : (state ?? undefined);
 
 export type GitDialog =
-  | { kind: 'branch' | 'sync' | 'remotes' | 'identity' | 'credentials' }
+  | { kind: 'branch' | 'sync' | 'identity' | 'credentials' }
+  | { kind: 'remotes'; thenPush?: boolean }
   | { kind: 'stash'; paths?: string[] }
   | { kind: 'diverged'; thenPush: boolean }
   | { kind: 'reset'; commit: GitCommit }

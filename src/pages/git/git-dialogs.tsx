@@ -33,7 +33,7 @@ export function GitDialogs({ checkout, snapshot }: GitProps) {
     case 'take-out':
       return <TakeOutDialog {...props} commit={dialog.commit} files={dialog.files} />;
     case 'remotes':
-      return <RemotesDialog {...props} />;
+      return <RemotesDialog {...props} thenPush={dialog.thenPush} />;
     case 'identity':
       return <IdentityDialog {...props} />;
     case 'credentials':

@@ -106,7 +106,7 @@ export class RemoteWork {
       pushed = branch;
       const remotes = (await api.invoke('git:remotes', projectId, scope)).map(({ name }) => name);
       const remote = remotes.includes('origin') ? 'origin' : remotes[0];
-      if (!remote) return dialog.set({ kind: 'remotes' });
+      if (!remote) return dialog.set({ kind: 'remotes', thenPush: true });
       const isPublished = remotes.some((name) => upstream === `${name}/${branch}`);
       const reviewed = asks && !isPublished && reviewedPull(branch);
       if (reviewed)

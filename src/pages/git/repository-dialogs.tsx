@@ -7,19 +7,27 @@ import type { DialogProps } from './git-dialogs.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { withItsSecret, withoutSecret } from './remote-address.ts';
 
-export function RemotesDialog({ checkout, onClose }: DialogProps) {
+/** Whoever wanted to push, and had nowhere to, has it pushed there. */
+export function RemotesDialog({
+  checkout,
+  thenPush = false,
+  onClose,
+}: DialogProps & { thenPush?: boolean | undefined }) {
   const { api, projectId, scope } = checkout;
   const remotes = useAnswer('', () => api.invoke('git:remotes', projectId, scope), useStore(checkout.looks))?.value;
   const [typedName, setName] = useState<string>();
   const [url, setUrl] = useState('');
   const name = typedName ?? (remotes?.length === 0 ? 'origin' : '');
   const existing = remotes?.find((remote) => remote.name === name.trim());
-  const submit = () =>
-    checkout.act('Saving the remote', () =>
+  const submit = async () => {
+    const isSaved = await checkout.act('Saving the remote', () =>
       existing
         ? api.invoke('git:setRemoteUrl', projectId, name, withItsSecret(url, existing.url), scope)
         : api.invoke('git:addRemote', projectId, name, url, scope),
     );
+    if (isSaved && thenPush) void checkout.remote.push();
+    return isSaved;
+  };
   const remove = (remote: string) =>
     checkout.askThen(
       `Remove the remote ${remote}?`,
@@ -30,7 +38,7 @@ export function RemotesDialog({ checkout, onClose }: DialogProps) {
   return (
     <FormDialog
       title="Remotes"
-      confirm={existing ? 'Change the address' : 'Add the remote'}
+      confirm={existing ? 'Change the address' : thenPush ? 'Add it, then push' : 'Add the remote'}
       ready={name.trim() !== '' && url.trim() !== ''}
       onSubmit={submit}
       onClose={onClose}
