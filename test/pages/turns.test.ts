@@ -94,7 +94,7 @@ test('what an agent has not read says so, and can be sent after all', async () =
   // Its card is answered or refused, and the agent goes on in a moment.
   for (const [status, heard] of [
     ['awaiting_approval', 'The agent asks you something.'],
-    ['interrupted', 'The turn was stopped.'],
+    ['interrupted', 'The turn was stopped'],
   ] as const) {
     await page.evaluate((next) => {
       standIn.changeThread('retries', { status: next, statusAt: Date.now() });
@@ -134,7 +134,7 @@ test('who hears the window is told once that the agent asks, is at work, was sto
   for (const [status, words] of [
     ['awaiting_approval', 'The agent asks you something.'],
     ['executing', 'The agent is at work.'],
-    ['interrupted', 'The turn was stopped.'],
+    ['interrupted', 'The turn was stopped with 1 changed file.'],
     ['completed', 'The agent has finished with 1 changed file. Done. Nothing else used the old name.'],
   ] as const) {
     await becomes(status);
@@ -400,7 +400,9 @@ test('why a turn failed stands once, beside the ways out', async () => {
   await line.getByRole('button', { name: 'Try again' }).waitFor();
   expect(await page.getByRole('main').getByText(reason).count()).toBe(1);
   await page.evaluate(() => void standIn.changeThread('fastify', { statusAt: Date.now() }));
-  await soon(() => page.getByRole('main').locator('.spoken').textContent()).toBe(`The turn failed. ${reason}`);
+  await soon(() => page.getByRole('main').locator('.spoken').textContent()).toBe(
+    `The turn failed with 1 changed file. ${reason}`,
+  );
   await page.evaluate((message) => {
     standIn.changeThread('fastify', { status: 'working-paused', statusAt: Date.now() });
     const issue = {
@@ -436,6 +438,9 @@ test('who has a key and no account for the only agent goes on with the one that 
   }, reason);
   await page.getByRole('button', { name: 'I have only a key…' }).click();
   const dialog = page.getByRole('dialog', { name: 'Connect a provider' });
+  await dialog.getByLabel('API key').fill('4711');
+  await page.keyboard.press('Enter');
+  await dialog.locator(':focus[aria-label=Provider]').waitFor();
   await dialog.getByLabel('API key').fill('sk-ant-api03-4711');
   await dialog.getByRole('button', { name: 'Connect', exact: true }).click();
   await page.getByRole('combobox', { name: 'Agent' }).getByText('TDL Pi').waitFor();

@@ -84,6 +84,16 @@ export function FormDialog({
               event.preventDefault();
               if (!harmful) submit();
             }}
+            // Nothing is sent before all is chosen: Enter leads to what is not.
+            onKeyDown={(event) => {
+              const { key, target, currentTarget } = event;
+              // The field of an open list is no part of the form.
+              if (key !== 'Enter' || ready || !(target instanceof HTMLInputElement && target.form === currentTarget))
+                return;
+              // It would open the list at once.
+              event.preventDefault();
+              currentTarget.querySelector<HTMLElement>('[role=combobox][data-placeholder]')?.focus();
+            }}
           >
             {harmful ? <div className="told">{children}</div> : children}
             {failure.line}
