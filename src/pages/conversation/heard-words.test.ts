@@ -53,4 +53,8 @@ test('whoever hears that a turn is paused, broke off or failed hears why, and no
   expect(wordsFor(closed, 0, undefined)).toBe('The turn broke off. The app was closed.');
   const refused = { status: 'failed', lastError: 'The sign-in expired.\nPlease run /login' } as Thread;
   expect(wordsFor(refused, 0, undefined)).toBe('The turn failed. The sign-in expired.');
+  expect(wordsFor(refused, 1, undefined)).toBe('The turn failed with 1 changed file. The sign-in expired.');
+  expect(wordsFor({ status: 'interrupted' } as Thread, 2, undefined)).toBe(
+    'The turn was stopped with 2 changed files.',
+  );
 });

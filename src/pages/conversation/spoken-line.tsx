@@ -126,6 +126,7 @@ export function wordsFor(
 ): string {
   // What the program itself said follows in lines of its own.
   const reason = thread.lastError?.split('\n', 1)[0];
+  const left = files > 0 ? ` with ${count(files, 'changed file')}` : '';
   switch (thread.status) {
     case 'planning':
     case 'executing':
@@ -139,13 +140,13 @@ export function wordsFor(
       if (endOf(turn)) return '';
       return thread.waitsFor && thread.waitsFor !== 'user'
         ? ''
-        : `The agent has finished${files > 0 ? ` with ${count(files, 'changed file')}` : ''}. ${turn ? heardAnswer(turn, said) : ''}`.trim();
+        : `The agent has finished${left}. ${turn ? heardAnswer(turn, said) : ''}`.trim();
     case 'working-paused':
       return because('The turn is paused.', endOf(turn)?.text ?? reason);
     case 'interrupted':
-      return brokeOff(thread) ? because('The turn broke off.', reason) : 'The turn was stopped.';
+      return brokeOff(thread) ? because(`The turn broke off${left}.`, reason) : `The turn was stopped${left}.`;
     case 'failed':
-      return because('The turn failed.', reason);
+      return because(`The turn failed${left}.`, reason);
     default:
       return '';
   }
