@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { CHANGED_SINCE } from '../types/turn-undo.ts';
-import { leftInWords } from './undo-words.ts';
+import { leftInWords, warningsOf } from './undo-words.ts';
 
 test.each([
   [['a/index.ts', 'b/index.ts'], 'a/index.ts and b/index.ts'],
@@ -16,5 +16,13 @@ test('each of those that stay has its own reason', () => {
   expect(leftInWords(all, 'this turn')).toBe('a and c stay as they are: it is large. b stays as it is: it is closed.');
   expect(leftInWords([...all, left('d', 'it is gone'), left('e', 'it is odd')], 'this turn')).toMatch(
     /it is closed\. d and e stay as they are, too\.$/,
+  );
+});
+
+test('results of another program are named before they go', () => {
+  const nothing = { missing: [], shared: [], others: [], lostVersions: [], committedTo: [], movedSubmodules: [] };
+  const unnamed = ['plots/months.png', 'results/months.csv', 'results/run-7.csv'];
+  expect(warningsOf({ ...nothing, unnamed, sure: [], leftBehind: '', notKept: [] })).toBe(
+    'You or another program may have written months.png, months.csv, and run-7.csv, too.',
   );
 });

@@ -70,11 +70,11 @@ export function warningsOf({
     missing.length > 0 &&
       `${named(missing)} ${missing.length === 1 ? 'is' : 'are'} no longer in place. What was moved stays where it is now.`,
     shared.length > 0 &&
-      `${who} worked on ${named(shared)}, too: what ${they} wrote there since the turn began goes with it.`,
+      `${who} worked on ${atRisk(shared)}, too: what ${they} wrote there since the turn began goes with it.`,
     notKept.length > 0 && `${notKeptInWords(notKept)} can’t be brought back.`,
-    unnamed.length > 0 && `You or another program may have written ${named(unnamed)}, too.`,
+    unnamed.length > 0 && `You or another program may have written ${atRisk(unnamed)}, too.`,
     lostVersions.length > 0 &&
-      `If so, what was saved in ${named(lostVersions)} before the agent wrote there can’t be brought back.`,
+      `If so, what was saved in ${atRisk(lostVersions)} before the agent wrote there can’t be brought back.`,
     committedTo.length > 0 &&
       `What was committed of it stays in ${listed(committedTo, committedTo.length, 'branches')}.`,
     leftBehind !== '' &&
@@ -87,12 +87,17 @@ export function warningsOf({
 }
 
 const MOST_NAMED = 2;
+const MOST_AT_RISK = 6;
+const LIST = new Intl.ListFormat('en');
+
+/** Files that somebody else may have written: a number would not tell whether one of them is missed. */
+const atRisk = (paths: readonly string[]): string => named(paths, paths, MOST_AT_RISK);
 
 /** A name that others of `all` have, too, tells too little. */
-function named(paths: readonly string[], all = paths): string {
+function named(paths: readonly string[], all = paths, most = MOST_NAMED): string {
   const isAlone = (name: string) => all.filter((path) => nameOf(path) === name).length === 1;
-  const names = paths.slice(0, MOST_NAMED).map((path) => (isAlone(nameOf(path)) ? nameOf(path) : path));
-  return listed(names, paths.length, 'files');
+  const names = paths.slice(0, most).map((path) => (isAlone(nameOf(path)) ? nameOf(path) : path));
+  return listed(names, paths.length, 'files', most);
 }
 
 function notKeptInWords(lost: readonly NotKept[]): string {
@@ -104,8 +109,8 @@ function notKeptInWords(lost: readonly NotKept[]): string {
   return listed(names, lost.length, 'files and folders');
 }
 
-function listed(names: readonly string[], number: number, many: string): string {
-  return number <= MOST_NAMED ? names.join(' and ') : `${number.toLocaleString('en')} ${many}`;
+function listed(names: readonly string[], number: number, many: string, most = MOST_NAMED): string {
+  return number <= most ? LIST.format(names) : `${number.toLocaleString('en')} ${many}`;
 }
 
 /** The last part of a path; a folder keeps its stroke. */
