@@ -91,9 +91,11 @@ export async function leaveMovedLines(
   left: Map<string, LeftFile>,
   standing: ReadonlyMap<string, CheckpointFile>,
   read: ReadBlob,
+  named?: readonly string[],
 ): Promise<void> {
   const linesOf = lineReader(read);
   if (left.size === 0) return;
+  await leaveOldNames(parts, side, ready, left, standing, linesOf, named);
   const now = side === 'before' ? 'after' : 'before';
   const changesOf = Map.groupBy(
     parts.flatMap(({ changes }) => changes),
@@ -135,17 +137,15 @@ export async function leaveMovedLines(
  * A file that was renamed and written on since stays where it is, and so does its old name: the old version would stand beside it
  * as one more chapter. Only who names the old one wants it all the same. The same holds for what comes again.
  */
-export async function leaveOldNames(
+async function leaveOldNames(
   parts: readonly TurnCheckpoint[],
   side: 'before' | 'after',
   ready: Map<string, RestoreStep>,
   left: Map<string, LeftFile>,
   standing: ReadonlyMap<string, CheckpointFile>,
-  read: ReadBlob,
+  linesOf: ReturnType<typeof lineReader>,
   named: readonly string[] = [],
 ): Promise<void> {
-  if (left.size === 0) return;
-  const linesOf = lineReader(read);
   const ends = endsOf(
     parts.flatMap(({ changes }) => changes),
     side,

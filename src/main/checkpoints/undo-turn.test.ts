@@ -469,6 +469,9 @@ test('what may go back without what somebody else has perhaps written holds no t
   const turn = await work('message', files, '2.md');
   const plan = await manager.planUndo('p', 't', turn, 'before');
   expect(plan).toMatchObject({ paths: ['1.md', '2.md', '3.md'], unnamed: ['2.md'], sure: ['1.md'] });
+
+  const renamed = await work('another', { '3.md': undefined, '4.md': read('3.md'), '5.md': 'Five.' }, '4.md');
+  expect((await manager.planUndo('p', 't', renamed, 'before')).sure).toEqual(['5.md']);
 });
 
 test('no old version of a whole turn comes over what a program of the user goes on writing', async () => {

@@ -30,7 +30,7 @@ import { ABSENT, kindAt, readStatuses, savedAt } from '../git/file-status.ts';
 import { branchesWithCommit, commitLeftBehind, conflictsAt, submodulesMovedSince } from '../git/project-listing.ts';
 import type { ChangeTrackingService, Standing } from '../git/change-tracking-service.ts';
 import type { RestoreStep } from '../git/project-restore.ts';
-import { leaveMovedLines, leaveOldNames, withOtherPlaces } from './moved-lines.ts';
+import { leaveMovedLines, withOtherPlaces } from './moved-lines.ts';
 import { movedSince, renamedSince } from './moved-since.ts';
 import { findMoved, mayHoldLost } from './not-kept.ts';
 import { withoutOlderFiles } from './older-files.ts';
@@ -61,7 +61,7 @@ export function planUndo(store: CheckpointStore, ...turn: TurnToMove): Promise<U
     const unnamed = ofReady(({ unnamedPaths }) => unnamedPaths);
     const doubtful = new Map([...shared, ...unnamed].map((path) => [path, { path, reason: PERHAPS_ANOTHERS }]));
     const sure = new Map([...ready].filter(([path]) => !doubtful.has(path)));
-    await leaveMovedLines(parts, side, sure, doubtful, standing, (hash) => tracker.readBlob(hash));
+    await leaveMovedLines(parts, side, sure, doubtful, standing, (hash) => tracker.readBlob(hash), paths);
     return {
       paths: [...ready.keys()],
       sure: [...sure.keys()],
@@ -223,8 +223,7 @@ async function lookAt(
   for (let known = -1; known < left.size;) {
     known = left.size;
     await leaveHindered(tracker, { parts, ready, left }, side);
-    await leaveOldNames(parts, side, ready, left, standing, read, paths);
-    await leaveMovedLines(parts, side, ready, left, standing, read);
+    await leaveMovedLines(parts, side, ready, left, standing, read, paths);
     leaveLastOfLarge({ parts, ready, left }, side);
   }
   if (side === 'before' && !wanted) {
