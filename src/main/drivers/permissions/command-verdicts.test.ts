@@ -472,6 +472,7 @@ describe('at Auto Review, the user is asked before', () => {
     'find . -name .env -exec cat {} +',
     'cat .env{,.production}',
     'cat {a,b,c,d,e,f,g,h,.env}',
+    'cat {a,{b,.e{m,n}v}}',
     'cat ~/.codex/auth.json',
     'aws configure get aws_secret_access_key',
     'gh auth token',

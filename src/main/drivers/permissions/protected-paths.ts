@@ -97,8 +97,10 @@ const TAKEN_SETTINGS =
 /** What `find` looks for, where another program gets what it finds. */
 const FOUND =
   /(?<!\s(?:!|-not)\s{0,9})(?<=\s)-i?name(?=\s)(?=[^;&\n]{0,1000}(?:\s-(?:exec|ok)|\|\s{0,9}(?:xargs|parallel|while)\b))/g;
-/** As in `.env{,.local}`. */
-const BRACES = /([^\s;&|{}"']{0,100})\{([^\s{}"']{1,400})\}([^\s;&|{}"']{0,100})/g;
+/** May name several files, as in `.env{,.local}`, */
+const UNQUOTED = /[^\s;&|"']+/g;
+/** but nobody means more than these. */
+const MAX_NAMES = 1_000;
 /** A word with escapes, as in `my\\ notes`, */
 const WORD = /(?:\\[^\w\n]|[^\s;&|<>"'\\])+/g;
 /** and one with a choice of letters, as in `.[e]nv`. */
@@ -155,12 +157,7 @@ export function protectedFilesOf(
       const [, file = '.env'] = /["'`]([^"'`]+)["'`]/.exec(python ?? node ?? '') ?? [];
       return `.readFileSync('${file}')`;
     })
-    .replace(BRACES, (_, before: string, inner: string, after: string) =>
-      inner
-        .split(',')
-        .map((each) => before + each + after)
-        .join(' '),
-    );
+    .replace(UNQUOTED, (word) => (word.includes('{') ? withoutBraces(word, MAX_NAMES).join(' ') : word));
   const entered = foldersNamed(command);
   const folders = [projectRoot];
   const home = files.realPath('~') ?? '/';
