@@ -135,6 +135,16 @@ test('a creation that fails leaves neither a folder nor a branch, and touches no
   const plain = { ...input, title: 'Plain', baseBranch: 'plain' };
   expect(await service.createManagedWorktree(newScope(), plain)).toMatchObject({ directoryName: 'plain-2' });
   expect(git(repo, 'branch', '--list', 'tdl/plain')).toContain('tdl/plain');
+  // Colleagues who all write Japanese must not push one and the same branch.
+  for (const [title, branch] of [
+    ['新機能', 'tdl/新機能'],
+    ['修正', 'tdl/修正'],
+    ['新機能', 'tdl/新機能-2'],
+  ] as const) {
+    const target = newScope();
+    expect(await service.createManagedWorktree(target, { ...plain, title })).toMatchObject({ branch });
+    expect(await service.health(target)).toMatchObject({ category: 'healthy' });
+  }
 });
 
 test.each([

@@ -1,6 +1,6 @@
 import { lstat } from 'node:fs/promises';
 import { onErrorCode } from '../../../lib/error-code.ts';
-import { slugOf } from '../../../lib/slug.ts';
+import { branchNameOf, freeSlug, slugOf } from '../../../lib/slug.ts';
 import type { WorktreeProgress } from '../../../lib/types/scope-worktree.ts';
 import { getScopeRootPath } from '../../base/config-root.ts';
 import { isNamePending } from './interrupted-work.ts';
@@ -27,8 +27,13 @@ export async function deriveNames(
   prefix: string = WORKTREE_BRANCH_PREFIX,
 ): Promise<WorktreeNames> {
   progress?.({ stage: 'naming' });
-  const directoryName = await freeDirectoryName(host, projectId, repoPath, slugOf(title) || 'scope', prefix);
-  return { directoryName, branch: prefix + directoryName, path: getScopeRootPath(projectId, directoryName) };
+  const folder = slugOf(title) || 'scope';
+  const directoryName = await freeDirectoryName(host, projectId, repoPath, folder, prefix);
+  // Tools may stumble over other letters in a path. The branch is what colleagues see, who would all push the same "scope".
+  const ownName = branchNameOf(title) || folder;
+  const branches = await branchesOf(repoPath);
+  const branch = ownName === folder ? directoryName : freeSlug(ownName, (name) => branches.has(refOf(prefix + name)));
+  return { directoryName, branch: prefix + branch, path: getScopeRootPath(projectId, directoryName) };
 }
 
 export function deriveDirectoryNameForBranch(
@@ -52,9 +57,7 @@ async function freeDirectoryName(
   const owned = new Set(managedWorktrees(host, projectId).map(({ descriptor }) => descriptor.directoryName));
   const remembered = await host.scopeThreads.rememberedFolders(projectId);
   const worktrees = await listWorktrees(repoPath);
-  const branches = new Set(
-    (await runGit(['for-each-ref', '--format=%(refname)', refOf('')], { cwd: repoPath })).split('\n'),
-  );
+  const branches = await branchesOf(repoPath);
   const isTaken = (name: string, path: string): boolean =>
     remembered.has(path) ||
     worktrees.some((entry) => entry.path === path) ||
@@ -66,6 +69,10 @@ async function freeDirectoryName(
     if (owned.has(name) || isTaken(name, path)) continue;
     if (!(await exists(path)) && !(await isNamePending(projectId, name))) return name;
   }
+}
+
+async function branchesOf(repoPath: string): Promise<Set<string>> {
+  return new Set((await runGit(['for-each-ref', '--format=%(refname)', refOf('')], { cwd: repoPath })).split('\n'));
 }
 
 function exists(path: string): Promise<boolean> {
