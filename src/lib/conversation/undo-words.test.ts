@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { CHANGED_SINCE } from '../types/turn-undo.ts';
-import { leftInWords, warningsOf } from './undo-words.ts';
+import { CHANGED_SINCE, GONE_SINCE, WRITTEN_ON } from '../types/turn-undo.ts';
+import { leftInWords, overwrittenInWords, warningsOf } from './undo-words.ts';
 
 test.each([
   [['a/index.ts', 'b/index.ts'], 'a/index.ts and b/index.ts'],
@@ -25,4 +25,13 @@ test('results of another program are named before they go', () => {
   expect(warningsOf({ ...nothing, unnamed, sure: [], leftBehind: '', notKept: [] })).toBe(
     'You or another program may have written months.png, months.csv, and run-7.csv, too.',
   );
+});
+
+test('who wants an old version all the same reads what it comes over', () => {
+  const left = Object.entries({ 'runs.csv': CHANGED_SINCE, 'gone.csv': GONE_SINCE, 'train.log': WRITTEN_ON });
+  const files = left.map(([path, reason]) => ({ path, reason }));
+  expect([overwrittenInWords(files, true), overwrittenInWords(files.slice(1), true)]).toEqual([
+    'Doing it anyway takes away what was written in runs.csv since; a redo brings that back.',
+    false,
+  ]);
 });

@@ -50,6 +50,16 @@ export function leftInWords(left: readonly LeftFile[], since: string): string {
     .join(' ');
 }
 
+/** What an old version that is wanted all the same comes over. A program may go on writing there: then nothing holds both. */
+export function overwrittenInWords(left: readonly LeftFile[], isUndo: boolean): string | false {
+  const paths = left.filter(({ reason }) => reason === CHANGED_SINCE).map(pathOf);
+  const back = isUndo ? 'a redo' : 'an undo';
+  return (
+    paths.length > 0 &&
+    `Doing it anyway takes away what was written in ${atRisk(paths)} since; ${back} brings that back.`
+  );
+}
+
 const pathOf = ({ path }: LeftFile): string => path;
 
 /** What somebody should know before they undo a turn. */

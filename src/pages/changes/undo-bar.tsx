@@ -1,6 +1,6 @@
 import { Redo2, Undo2 } from 'lucide-react';
 import { useId } from 'react';
-import { alongInWords, leftInWords, warningsOf } from '../../lib/conversation/undo-words.ts';
+import { alongInWords, leftInWords, overwrittenInWords, warningsOf } from '../../lib/conversation/undo-words.ts';
 import { canGoAnyway } from '../../lib/types/turn-undo.ts';
 import { alongWith, type Changes, type UndoQuestion } from './changes.ts';
 import { anywayInWords, doneAgainInstead } from './change-names.ts';
@@ -61,6 +61,7 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
         {[
           alongInWords(alongWith(question), isUndo),
           leftInWords(left, isUndo ? 'this turn' : 'this turn was undone'),
+          overwrittenInWords(left, isUndo),
           paths.length > 0 && changes.hasMoved && 'It changes the files on this computer, not on the other machine.',
           warningsOf(question),
           // A review that passes merges the worker's branch, and an undo reaches only the files in its own tree.
