@@ -263,21 +263,31 @@ test('a thread whose end a full disk takes no note of stays at work until there 
     await createThread(id);
     await leave(engine, id, [], owner);
   }
-  const recovery = new RestartRecoveryService(engine.database, threadManager, NOBODY_AT_WORK);
+  await createThread('answered');
+  await leave(engine, 'answered', [said('a', 20, [text('a', 'Done.')], 30)]);
+  const full = Object.assign(new Error('database or disk is full'), { errcode: 13 });
+  const keepChanges = async () => ({ id: 'turn' });
+  const recovery = new RestartRecoveryService(engine.database, threadManager, NOBODY_AT_WORK, {
+    markActiveCompleted: vi.fn(keepChanges).mockRejectedValueOnce(full),
+    markActiveStopped: keepChanges,
+    markActiveUserStopped: keepChanges,
+    markActiveInterrupted: keepChanges,
+  });
   const recover = () =>
     recovery.recover(recovery.findWorkingThreads(), {
       isRunOwnerAlive: () => false,
       isDeliberateStop: (pid) => pid === closed,
     });
-  const full = Object.assign(new Error('database or disk is full'), { errcode: 13 });
   vi.spyOn(threadManager, 'upsertMessages').mockRejectedValueOnce(full).mockRejectedValueOnce(full);
   expect(await recover()).toMatchObject({
     recovered: [],
+    completed: [],
     stopped: [],
-    failures: [{ step: 'messages' }, { step: 'messages' }],
+    failures: [{ step: 'messages' }, { step: 'messages' }, { step: 'checkpoint' }],
   });
   expect(await recover()).toMatchObject({
     recovered: [{ id: 't', status: 'interrupted' }],
+    completed: [{ id: 'answered', status: 'completed' }],
     stopped: [{ id: 'closed', status: 'interrupted' }],
     failures: [],
   });

@@ -229,11 +229,14 @@ export class RestartRecoveryService {
           error,
         }),
       );
-    const settleChanges = (mark: keyof InterruptedCheckpoints) =>
-      attempt('checkpoint', async () => {
+    /** False when they have to be looked at again. */
+    const settleChanges = async (mark: keyof InterruptedCheckpoints) => {
+      await attempt('checkpoint', async () => {
         const turn = await this.#checkpoints?.[mark](projectId, threadId);
         if (turn) this.#conversations.tellChanges(thread, turn.id);
       });
+      return !isKeptBack();
+    };
 
     await this.#conversations.keepStreamedWork(thread);
     const conversation = await attempt('messages', () => this.#threads.loadMessageRecords(projectId, threadId));
@@ -249,14 +252,13 @@ export class RestartRecoveryService {
       const { stoppedAt } = before ?? {};
       // The mark went for the words that never came.
       if (stoppedAt) await attempt('stop', () => this.#threads.markStoppedByUser(projectId, threadId, stoppedAt));
-      if (isKeptBack()) return false;
-      await settleChanges('markActiveUserStopped');
+      if (isKeptBack() || !(await settleChanges('markActiveUserStopped'))) return false;
       await this.#conversations.settleSubagents(thread);
       result.stopped.push((before && (await rest(before.status, before.error))) ?? thread);
       return true;
     }
     if (isAnswered(messages)) {
-      await settleChanges('markActiveCompleted');
+      if (!(await settleChanges('markActiveCompleted'))) return false;
       result.completed.push((await rest(this.#conversations.goodEnd(thread))) ?? thread);
       return true;
     }
@@ -264,8 +266,8 @@ export class RestartRecoveryService {
     const told = isOver && thread.status === 'awaiting_approval' ? APP_CLOSED_QUESTION_MESSAGE : reason;
     // A call that the end of the app cut off tells which files are the turn's, too.
     await attempt('messages', () => this.#endConversation(thread, messages, cutOff, told));
-    if (isKeptBack()) return false;
-    await settleChanges(isDeliberate ? 'markActiveStopped' : 'markActiveInterrupted');
+    if (isKeptBack() || !(await settleChanges(isDeliberate ? 'markActiveStopped' : 'markActiveInterrupted')))
+      return false;
     // An agent that goes on is told of them, and settles them itself.
     if (isOver) await this.#conversations.settleSubagents(thread);
     else await attempt('ledger', async () => noteDueTurn(this.#database, projectId, threadId));

@@ -1261,6 +1261,9 @@ test('beside a database in a file, the work is done on another thread', async ()
   const after = await manager.fingerprint('p', project);
   expect(manager.diffFingerprints('p', before, after)).toEqual(['a.txt', 'b.txt', 'c.txt']);
   expect(manager.diffFingerprints('p', after, await manager.fingerprint('p', project))).toEqual([]);
+  stored.run("CREATE TRIGGER refusal BEFORE UPDATE ON turn_checkpoints BEGIN SELECT RAISE(FAIL, 'Refused'); END");
+  await expect(end(running), 'whoever tries again goes by the code').rejects.toHaveProperty('errcode', 19);
+  stored.run('DROP TRIGGER refusal');
   const done = await end(running, { precisePaths: new Set(['a.txt']) });
   expect(await manager.listSummaries('p', 't')).toMatchObject([
     { id: done.id, changes: [{ path: 'a.txt' }, { path: 'b.txt' }, { path: 'c.txt' }] },

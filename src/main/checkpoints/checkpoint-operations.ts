@@ -81,7 +81,7 @@ export interface CheckpointRequest {
 /** What the thread of the operations sends. */
 export type CheckpointMessage =
   | { id: number; value: unknown }
-  | { id: number; error: string }
+  | { id: number; error: string; errcode: number | undefined }
   | { log: 'dev' | 'info' | 'error'; args: unknown[] };
 
 export interface CheckpointWorkerData {

@@ -78,7 +78,7 @@ export class CheckpointThread {
     const answer = this.#waiting.get(message.id);
     this.#waiting.delete(message.id);
     if (this.#waiting.values().every(({ isUpkeep }) => isUpkeep)) this.#worker?.unref();
-    if ('error' in message) answer?.reject(new Error(message.error));
+    if ('error' in message) answer?.reject(Object.assign(new Error(message.error), { errcode: message.errcode }));
     else answer?.resolve(message.value);
   }
 

@@ -2,6 +2,7 @@ import type { DatabaseSync } from 'node:sqlite';
 import { parentPort, workerData } from 'node:worker_threads';
 import { errorText } from '../../lib/error-text.ts';
 import { executorOver, openDatabaseFile } from '../database/database-connection.ts';
+import { sqliteCode } from '../database/sqlite-errors.ts';
 import type { Log } from '../base/logger.ts';
 import { CheckpointConnection } from './checkpoint-connection.ts';
 import { performOperation } from './checkpoint-operations.ts';
@@ -16,6 +17,8 @@ let running = 0;
 let closeTimer: NodeJS.Timeout | undefined;
 
 const post = (message: CheckpointMessage) => parentPort?.postMessage(message);
+/** Of an error only its words would arrive. */
+const refuse = (id: number, error: unknown) => post({ id, error: errorText(error), errcode: sqliteCode(error) });
 const write =
   (log: 'dev' | 'info' | 'error') =>
   (...args: unknown[]) =>
@@ -40,9 +43,9 @@ parentPort?.on('message', ({ id, ...request }: CheckpointRequest) => {
   performOperation(store, request)
     .then(
       (value) => post({ id, value }),
-      (error: unknown) => post({ id, error: errorText(error) }),
+      (error: unknown) => refuse(id, error),
     )
-    .catch((error: unknown) => post({ id, error: errorText(error) }))
+    .catch((error: unknown) => refuse(id, error))
     .finally(() => {
       running -= 1;
       if (running === 0) closeTimer = setTimeout(close, QUIET_MS);

@@ -19,7 +19,6 @@ export function describeOpenFailure(error: unknown, path: string, backupDir: str
 }
 
 function advice(error: unknown, path: string, backupDir: string): string {
-  if (errorCode(error) === 'ENOSPC') return fullDisk(path);
   if (errorCode(error) === 'EACCES' || errorCode(error) === 'EROFS') return noAccess(path);
   if (isDamage(error)) return damaged(path, backupDir);
   switch (sqliteCode(error)) {

@@ -1,3 +1,5 @@
+import { errorCode } from '../../lib/error-code.ts';
+
 const SQLITE_BUSY = 5;
 const SQLITE_IOERR = 10;
 const SQLITE_CORRUPT = 11;
@@ -18,9 +20,10 @@ export class NoRoomError extends Error {
   }
 }
 
-/** SQLite's own result code, without the detail that its extended codes carry in the upper bytes. */
+/** SQLite's result code, without the detail that its extended codes carry in the upper bytes. A full disk has one, whichever file it refused. */
 export function sqliteCode(error: unknown): number | undefined {
   if (!(error instanceof Error)) return undefined;
+  if (errorCode(error) === 'ENOSPC') return SQLITE_FULL;
   return 'errcode' in error && typeof error.errcode === 'number' ? error.errcode & 0xff : sqliteCode(error.cause);
 }
 

@@ -1,5 +1,4 @@
 import { count } from '../../../lib/count.ts';
-import { errorCode } from '../../../lib/error-code.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { isRefusal } from '../../../lib/vantles/connection-refusals.ts';
 import { VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
@@ -69,7 +68,7 @@ export class RunReach {
 
   async missed(error: unknown): Promise<void> {
     // The Vantle was heard, and keeps what could not be stored here.
-    if (mayPass(error) || errorCode(error) === 'ENOSPC')
+    if (mayPass(error))
       return this.#show('What the agent says cannot be saved on this computer now. It goes on, and nothing is lost.');
     this.#isLost = true;
     const reason = errorText(error);

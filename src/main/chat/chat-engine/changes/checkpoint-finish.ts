@@ -9,6 +9,7 @@ import type { CompleteTurnOptions, TurnCheckpoints } from '../../../checkpoints/
 import { clearTurnFields } from '../sessions/session-registry.ts';
 import { releaseHeldTurn } from '../turns/foreign-turns.ts';
 import { turnTranscriptMessages } from '../turns/turn-rereads.ts';
+import { storeOnceThereIsRoom } from '../turns/unsaved-answers.ts';
 import { selfFamilyThreadIds, liveForeignClaimedPaths } from './turn-claims.ts';
 import { claimForLead } from './late-claims.ts';
 import { followLeftWork } from './left-work.ts';
@@ -37,19 +38,15 @@ export async function finishCheckpoint(
       await releaseHeldTurn(host, record, turnId);
       return forgetTurn(host, sessionId, record, turnId);
     }
-    const options = await turnAttribution(host, checkpointManager, record, isStale);
-    if (!options) return;
-
     const { projectId, threadId, projectPath } = record;
-    const checkpoint = await checkpointManager.completeTurn({
-      projectId,
-      threadId,
-      turnId,
-      projectPath,
-      status,
-      failure,
-      options,
+    const checkpoint = await storeOnceThereIsRoom(host, sessionId, async () => {
+      const options = await turnAttribution(host, checkpointManager, record, isStale);
+      return (
+        options &&
+        checkpointManager.completeTurn({ projectId, threadId, turnId, projectPath, status, failure, options })
+      );
     });
+    if (!checkpoint) return;
     followLeftWork(host, record);
     await claimForLead(host, record);
     forgetTurn(host, sessionId, record, turnId);

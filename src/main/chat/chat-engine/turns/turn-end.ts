@@ -308,7 +308,9 @@ async function closeCheckpoint({ host, record, stopped }: EndingTurn): Promise<v
     return undefined;
   });
   if (isStale()) return;
-  await host.checkpointManager.markActiveUserStopped(projectId, threadId, options);
+  await storeOnceThereIsRoom(host, sessionId, () =>
+    host.checkpointManager.markActiveUserStopped(projectId, threadId, options),
+  );
   await claimForLead(host, record);
   if (isStale()) return;
   clearTurnFields(record);

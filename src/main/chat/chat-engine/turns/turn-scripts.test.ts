@@ -894,6 +894,33 @@ describe('what the user does meanwhile', () => {
     expectAtRest(running, 'thread');
   });
 
+  test.each(['completed', 'interrupted'] as const)(
+    'the changes of a turn that ends as %s are kept once the disk has room',
+    async (end) => {
+      const driver = new ScriptedDriver();
+      driver.play(end === 'completed' ? answer('Done.') : (turn) => turn.accept());
+      await using running = await testEngine([driver]);
+      const { engine, checkpoints } = running;
+      await running.createThread('thread');
+      const full = async (): Promise<never> => {
+        throw Object.assign(new Error('database or disk is full'), { errcode: 13 });
+      };
+      const writes = (['completeTurn', 'markActiveUserStopped'] as const).map((name) =>
+        vi.spyOn(checkpoints, name).mockImplementation(full),
+      );
+      await say(engine, 'thread', 'Do it');
+      const stopped = end === 'interrupted' ? engine.abort(TEST_PROJECT, 'thread') : undefined;
+      await pass(60_000);
+      expect(await engine.getSessionStatus(TEST_PROJECT, 'thread')).toMatchObject({
+        note: 'The answer is not saved yet',
+      });
+      for (const write of writes) write.mockRestore();
+      await rest(running, 'thread', end);
+      await stopped;
+      expectAtRest(running, 'thread');
+    },
+  );
+
   test('a turn ends although something else of its thread still waits for room', async () => {
     const driver = new ScriptedDriver();
     await using running = await testEngine([driver]);
