@@ -66,7 +66,13 @@ it('shows what a run committed, left uncommitted and ran', async () => {
       if (projectId === 'assistant') throw new Error('Project not found: assistant');
       return root;
     },
-    checks: async () => ({ checks: [{ command: 'git commit -m "By order"', outcome: 'passed' }], truncated: false }),
+    checks: async () => ({
+      checks: [
+        { command: 'git merge topic && git commit -m "By order"', outcome: 'passed' },
+        { command: 'npm test', outcome: 'failed' },
+      ],
+      truncated: false,
+    }),
     ownWork: createOwnWorkReader(database),
     scopeBoard: async () => ({ buckets: [{ id: 'default', name: 'Default' }] }) as never,
   });
@@ -82,7 +88,15 @@ it('shows what a run committed, left uncommitted and ran', async () => {
   git('mv', 'app/a b.txt', 'app/ä.txt');
   git('commit', '-qm', 'Move it');
   git('commit', '-qm', 'By order', '--allow-empty');
-  git('commit', '-qm', 'By a thread beside it', '--allow-empty');
+  git('branch', 'topic', before);
+  git(
+    'merge',
+    '-q',
+    '--ff-only',
+    git('commit-tree', '-p', 'HEAD', '-p', 'topic', '-m', "Merge branch 'topic'", 'HEAD^{tree}'),
+  );
+  // Also where its message is a word of a command.
+  for (const message of ['By a thread beside it', 'test']) git('commit', '-qm', message, '--allow-empty');
   for (let made = 0; made < 55; made += 1)
     git('commit', '-qm', 'By somebody else', '--allow-empty', '--date=2021-01-01T00:00:00Z');
   await writeFile(join(project, 'theirs.txt'), 'by somebody else');
@@ -91,12 +105,12 @@ it('shows what a run committed, left uncommitted and ran', async () => {
   expect(await receipts.read(request)).toMatchObject({
     baseSha: before,
     headSha: git('rev-parse', 'HEAD'),
-    commits: [{ subject: 'By order' }, { subject: 'Move it', author: 'Ada' }],
+    commits: [{ subject: "Merge branch 'topic'" }, { subject: 'By order' }, { subject: 'Move it', author: 'Ada' }],
     files: [{ path: 'ä.txt', oldPath: 'a b.txt', status: 'renamed' }],
     totals: { files: 1, additions: 0 },
     uncommitted: [{ path: 'ä.txt', status: 'modified', additions: 1 }],
     uncommittedTotals: { files: 1, additions: 1, deletions: 0 },
-    checkCounts: { passed: 1, failed: 0, aborted: 0 },
+    checkCounts: { passed: 1, failed: 1, aborted: 0 },
     truncated: { commits: false, files: false, uncommitted: false },
   });
   expect(store.setRunBase).toHaveBeenCalledOnce();

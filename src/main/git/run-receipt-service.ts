@@ -72,6 +72,12 @@ export interface ReceiptGitFacts {
   truncated: RunReceipt['truncated'];
 }
 
+/** Whether a command makes the commit with this message. Git itself writes that of a merge, from what is merged. */
+function orders(command: string, message: string): boolean {
+  const [, named = message] = /^Merge [a-z -]+ '([^']+)'/.exec(message) ?? [];
+  return /\b(?:commit|merge|pull)\b/.test(command) && command.includes(named);
+}
+
 export async function readReceiptGitFacts(
   git: Omit<ReceiptGit, 'commitBefore'>,
   {
@@ -92,7 +98,7 @@ export async function readReceiptGitFacts(
   const entries = await git.log(projectPath, bounds.commits * 4 + 1);
   // Others commit meanwhile, and a pull brings what they did. What a thread commits for somebody else, its command names.
   const isMade = ({ date, message, paths }: ReceiptLogEntry) =>
-    own.worked(date) && (paths.some(own.changed) || ran.some(({ command }) => command.includes(message)));
+    own.worked(date) && (paths.some(own.changed) || ran.some(({ command }) => orders(command, message)));
   const { commits, truncated } = commitsSince(entries, baseSha, isMade, bounds);
   const headSha = entries[0]?.hash;
   const isOwn = ({ path, oldPath }: ReceiptFile) =>
