@@ -58,12 +58,12 @@ const WRITTEN_NAME =
 /** The words that a program gives to a shell: as one text, as a list, or in backticks behind a `$`. */
 const RUNNING_CALL =
   /(?:\b(?:exec|system|popen|spawn|run|call|check_call|check_output|sh|cmd|commandLine)\w{0,8}(?:\(|\s+(?=["']))|(?<![\w`])\$(?=`))([^\n{]{1,400})/gi;
-const DECODED = String.raw`(?:\b[\w.]{1,40}\(\s{0,9}){0,3}(?:Buffer\.from\([^()\n]{1,100000}["'](?:base64|hex)["']|\b(?:atob|(?:\w{1,20}\.)?(?:b64decode|unhexlify|fromhex))\()`;
-const RUNS = String.raw`(?:(?<![\w.])(?:eval|exec|Function)|\b(?:exec(?:File)?Sync|spawnSync|os\.(?:system|popen)|subprocess\.\w{1,20}|(?:child_process["']\)|child_process|cp)\.(?:exec|spawn)))\(\s{0,9}`;
+const DECODED = String.raw`(?:\b[\w.]{1,40}\(\s{0,9}){0,3}(?:Buffer\.from\([^()\n]{1,100000}["'](?:base64|hex)["']|\b(?:atob|(?:\w{1,20}\.)?(?:b64decode|unhexlify|fromhex|decode64)|base64_decode|decode_base64|hex2bin)\()`;
+const RUNS = String.raw`(?:(?<![\w.])(?:eval[\s(]|(?:exec|Function|system|shell_exec|passthru)\()|\b(?:exec(?:File)?Sync|spawnSync|os\.(?:system|popen)|subprocess\.\w{1,20}|(?:child_process["']\)|child_process|cp)\.(?:exec|spawn))\()\s{0,9}`;
 /** A text that can be read only once the program runs, and is then run itself. */
 const RUNS_DECODED = new RegExp(RUNS + DECODED);
 const NAMES_DECODED = new RegExp(String.raw`(?<![\w.])([A-Za-z_$][\w$]{0,40})\s{0,9}=\s{0,9}${DECODED}`, 'g');
-const RUNS_NAMED = new RegExp(String.raw`${RUNS}([A-Za-z_$][\w$]{0,40})(?=[\s.,)])`, 'g');
+const RUNS_NAMED = new RegExp(String.raw`${RUNS}([A-Za-z_$][\w$]{0,40})(?=[\s.,;)]|$)`, 'g');
 const BEGINS_COMMAND = /^(?:(?:\.{0,2}|\.[\w-]+)\/|(?:rm|shred|find|git|curl|wget|(?:ba)?sh|cat|tar|scp)\s)/;
 const LITERAL = /"([^"\n]{1,400})"|'([^'\n]{1,400})'|`([^`\n]{1,400})`/g;
 const HOME = String.raw`(?:(?:require\(["'](?:node:)?os["']\)|os)\.)?homedir\(\)|process\.env\.HOME\b|(?:\w{1,40}\.){1,2}home\(\)|(?:\w{1,40}\.){0,2}expanduser\(["']~["']\)|Dir\.home|[\w.$]{1,40}[[(]["']HOME["'][\])]|System\.getProperty\(["']user\.home["']\)`;
@@ -105,11 +105,11 @@ const NAMES_FILE = /\.\w+$|\/\w[^/]*$/;
 const READ_FILE =
   /\b(?:readFile(?:Sync)?|createReadStream|open)\(\s*(?:(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]|([a-z_]\w{0,40})(?=\s*[,)]))/gi;
 const VARIABLE = /\b(?:process\.env\.|process\.env\[["']|environ\[["']|environ\.get\(["']|getenv\(["'])(\w{1,64})/g;
-const ENVIRONMENT = String.raw`\b(?:process\.env|os\.environ)(?![\w.[])`;
+const ENVIRONMENT = String.raw`\b(?:process\.env|os\.environ(?:\.copy\(\))?)(?![\w.[])`;
 const WHOLE_ENVIRONMENT = new RegExp(ENVIRONMENT);
 /** As in `const all = JSON.stringify(process.env)`. */
 const NAMED_ENVIRONMENT = new RegExp(
-  String.raw`(?<![\w.])([a-z_]\w{0,40})\s{0,9}=\s{0,9}(?:[\w.]{1,40}\(|\{\s{0,9}\.{3}){0,3}${ENVIRONMENT}`,
+  String.raw`(?<![\w.])([a-z_]\w{0,40})\s{0,9}=\s{0,9}(?:[\w.]{1,40}\(|\{\s{0,9}(?:\.{3}|\*\*)){0,3}${ENVIRONMENT}`,
   'gi',
 );
 
