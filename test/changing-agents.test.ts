@@ -136,7 +136,7 @@ test('a conversation that is longer than the model can read is summarised before
   await say(page, 'Which colour is it?');
   await page.getByText('The conversation is longer than the model can read at once.').first().waitFor();
   await app.screenshot('too-long-conversation');
-  await page.getByRole('button', { name: 'Summarise and try again' }).click();
+  await page.getByRole('button', { name: 'Make room and try again' }).click();
   await conversationIn(page).getByText('It is teal.').waitFor();
 });
 

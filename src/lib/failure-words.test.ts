@@ -37,6 +37,7 @@ test.each([
     "Codex ran out of room in the model's context window. Start a new thread or clear earlier history before retrying.",
     /^The conversation is longer than the model can read at once\.$/,
   ],
+  ['Prompt is too long', /^The conversation is longer/],
   ['exceeded retry limit, last status: 429 Too Many Requests', /takes no more requests/],
   ["ENOENT: no such file or directory, lstat '/home/ada/shop'", /^\/home\/ada\/shop is not there\.$/],
 ])('%s', (raw, words) => {

@@ -22,9 +22,9 @@ const EXIT =
 /** How the threads of earlier releases tell of an agent that went silent. */
 const STALL = /session reported itself busy but produced no output for (\d+ minutes)/;
 const LOST_TURN = /session (?:stopped responding \(|went idle without completing the turn)/;
-/** Codex advises to begin anew, or to write something else. */
+/** Codex advises to begin anew, or to write something else. Claude Code seems to speak of the last message. */
 const TOO_LONG =
-  /^(?:Codex ran out of room in the model's context window|Your input exceeds the context window of this model)\b/;
+  /^(?:Codex ran out of room in the model's context window|Your input exceeds the context window of this model)\b|^Prompt is too long$/;
 const TOO_MANY = /exceeded retry limit, last status: 429/;
 
 /** A shell answers 128 and the number of the signal. */

@@ -296,7 +296,7 @@ function Standstill({
     });
   const retry = () =>
     void notices.attempt(async () => {
-      // Why there is no summary stands in the conversation, and the agent may find room by itself.
+      // Why there is no summary stands in the conversation. Claude Code needs none: it begins anew with what was said.
       if (isTooLong) await api.invoke('agent:compactSession', thread.projectId, thread.id).catch(() => undefined);
       if (!brokenScope || (await scopes.repair(brokenScope))) await conversation.retry();
     });
@@ -348,7 +348,7 @@ function Standstill({
         {brokenScope
           ? 'Repair and try again'
           : isTooLong
-            ? 'Summarise and try again'
+            ? 'Make room and try again'
             : broken || [told, reason].includes(CUT_ANSWER)
               ? 'Continue'
               : 'Try again'}
