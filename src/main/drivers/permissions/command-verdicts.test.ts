@@ -597,6 +597,7 @@ describe('at Auto Review, the user is asked before', () => {
     'ln -sfn /dev/null data/customers.csv',
     "perl -i -ne '' data/customers.csv",
     `python3 -c "open('data/customers.csv', 'w').close()"`,
+    `python3 -c "f = open('data/customers.csv', 'r+b'); f.write(b'name')"`,
     'date > ~/notes.md',
     'scp -P 22 ann@host.test:customers.csv data',
     'docker cp web:/srv/a.csv data/customers.csv',

@@ -168,7 +168,7 @@ function readCommands(text: string): string {
       return from === undefined || to === undefined ? '' : `mv ${pathOf(from)} ${pathOf(to)}/`;
     }),
     ...Array.from(plain.matchAll(OPENING_CALL), ([, path = '', mode = 'w']) =>
-      /[wax+]/.test(mode) ? `: ${mode.startsWith('w') ? '>' : '>>'} ${pathOf(path)}` : '',
+      /[wax+]/.test(mode) ? `: ${/[ax]/.test(mode) ? '>>' : '>'} ${pathOf(path)}` : '',
     ),
     ...Array.from(plain.matchAll(SENDING_CALL), ([, address = '', given = '']) =>
       [
