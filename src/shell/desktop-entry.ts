@@ -1,3 +1,6 @@
+/** A path as such a file has it. */
+export const pathValue = (path: string): string => path.replaceAll('\\', String.raw`\\`);
+
 /** The text of a file by which Linux desktops know a program. */
 export function desktopEntry({ name, command, takesPaths = false, more = {} }: DesktopEntry): string {
   // Desktops look whether the first word is there before they read "%%" as "%".
@@ -12,6 +15,8 @@ export function desktopEntry({ name, command, takesPaths = false, more = {} }: D
     Name: name,
     Exec: takesPaths ? `${quoted} %F` : quoted,
     Terminal: 'false',
+    // Desktops pass over what leads to a program that was deleted.
+    TryExec: pathValue(command[0] ?? ''),
     ...more,
   };
   return `[Desktop Entry]\n${Object.entries(lines)

@@ -9,7 +9,11 @@ afterAll(() => rmSync(home, { recursive: true, force: true }));
 const item = { name: 'App', id: 'org.example.app', command: ['/opt/my $app/app', '100%'] };
 
 test.each([
-  ['linux', '.config/autostart/org.example.app.desktop', String.raw`Exec="/opt/my \\$app/app" "100%%"`],
+  [
+    'linux',
+    '.config/autostart/org.example.app.desktop',
+    String.raw`Exec="/opt/my \\$app/app" "100%%"` + '\nTerminal=false\nTryExec=/opt/my $app/app\n',
+  ],
   [
     'darwin',
     'Library/LaunchAgents/org.example.app.plist',

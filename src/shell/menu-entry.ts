@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { copyFile, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { desktopEntry } from './desktop-entry.ts';
+import { desktopEntry, pathValue } from './desktop-entry.ts';
 
 const run = promisify(execFile);
 const FOLDERS = 'inode/directory';
@@ -29,13 +29,12 @@ export async function writeMenuEntry(
   const path = join(entries, `${id}.desktop`);
   const more = {
     Comment: comment,
-    TryExec: program.replaceAll('\\', String.raw`\\`),
     Icon: id,
     StartupWMClass: name,
     Categories: 'Development;',
   };
   const current = await readFile(path, 'utf8').catch(() => '');
-  const isKnown = current.includes(`TryExec=${more.TryExec}\n`);
+  const isKnown = current.includes(`TryExec=${pathValue(program)}\n`);
   if (isKnown && current.includes('\nMimeType=')) return;
   // The first program that offers to open folders would open all of them.
   const opener = await folderOpener(env);
