@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import promises from 'node:timers/promises';
 import { PlayedDisk } from '../world/played-disk.ts';
-import { play, timersOf } from '../world/played-time.ts';
+import { awaitDisk, play, timersOf } from '../world/played-time.ts';
 
 const owner = { hasEnded: false };
 const { pause, ...timers } = timersOf(owner);
@@ -20,13 +20,9 @@ Object.assign(fs, {
 });
 syncBuiltinESMExports();
 
-/** Longer than a step of the disk's clock: what is written now must not seem to be older than the pause before it. */
-const CLOCK_STEP_MS = 5;
-const nothing = new Int32Array(new SharedArrayBuffer(4));
-
 export async function pass(ms: number): Promise<void> {
   await play(ms, owner);
-  Atomics.wait(nothing, 0, 0, CLOCK_STEP_MS);
+  awaitDisk();
 }
 
 /** As much time as the work takes. */

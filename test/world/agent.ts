@@ -348,8 +348,8 @@ class Work {
     }));
     written.push(...notes);
     let failure = '';
-    // The disk's clock lags a little. What was written before a failure must not seem older than the call.
-    if (computer.disk.isFull) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 5);
+    // What was written before a failure must not seem older than the call.
+    if (computer.disk.isFull) computer.awaitDisk();
     try {
       writeFileSync(file, text);
     } catch (error) {

@@ -18,7 +18,7 @@ import { PlayedDisk } from './played-disk.ts';
 import { PlayedMachine } from './played-machine.ts';
 import { runProgram, type ThreadData, threadsOf } from './played-programs.ts';
 import { PlayedServers } from './played-servers.ts';
-import { beginDay, leap, mathematics, play, settle, timersOf } from './played-time.ts';
+import { awaitDisk, beginDay, leap, mathematics, play, settle, timersOf } from './played-time.ts';
 import { browserOf } from './played-window.ts';
 
 declare global {
@@ -52,6 +52,7 @@ class App {
   /** Of the browser: the first that no living app uses. */
   readonly profile = apps.findIndex((_, profile) => apps.every((app) => app.hasEnded || app.profile !== profile));
   readonly disk = new PlayedDisk(this);
+  readonly awaitDisk = awaitDisk;
   /** The step that the person is at. */
   at = -1;
   hasEnded = false;

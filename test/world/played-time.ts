@@ -1,10 +1,13 @@
+import fs from 'node:fs';
 import { createRequire } from 'node:module';
+import { tmpdir } from 'node:os';
 
 // Time that passes only when it is told to. Timers fire in their order, and between two of them all real work comes to rest, so
 // that the same steps lead to the same day however busy the machine is.
 
 const RealDate = Date;
 const { setImmediate: nextRound, setTimeout: soon } = globalThis;
+const { statSync, utimesSync } = fs;
 const BEGIN = RealDate.UTC(2027, 0, 4, 9);
 
 /** Each moment with the time of the disk's clock at which it began. */
@@ -20,7 +23,8 @@ export function beginDay(): void {
 
 function begin(at: number): void {
   time = at;
-  moments.push({ at, real: RealDate.now() });
+  // What was written in this millisecond is older, and stays so.
+  moments.push({ at, real: RealDate.now() + 1 });
 }
 
 /** Nothing happens meanwhile. What was due is late. */
@@ -35,6 +39,14 @@ export function playedTimeOf(written: number): number {
     else to = middle;
   }
   return (moments[from - 1]?.at ?? 0) + ((written * 1_000) % 1_000) / 1_000;
+}
+
+/** Until the disk gives what is written the time of this moment: its clock goes in steps, and a busy machine is late with them. */
+export function awaitDisk(): void {
+  const folder = tmpdir();
+  const { real = 0 } = moments.at(-1) ?? {};
+  do utimesSync(folder, 0, 0);
+  while (statSync(folder).ctimeMs < real);
 }
 
 /** Whose timers these are: they end with it. */
