@@ -33,7 +33,7 @@ test('a match is shown and reached also far along its line, in the order of the 
     writeFileSync(join(folder, 'menu.txt'), `Crème brûlée\n${'Crème brûlée'.normalize('NFD')}`);
     expect((await find('CRÈME')).locations?.map(({ line }) => line)).toEqual([1, 2]);
     // Many leave accents out, as everywhere else in the app.
-    const letter = 'Отчёт: L’œuvre d’un élève, e\u0301te\u0301 １２\nأغسطسُ';
+    const letter = 'Отчёт: L’œuvre d’un élève, e\u0301te\u0301 １２\nأغُسطس';
     writeFileSync(join(folder, 'letter.txt'), letter);
     for (const query of ['отчет', "l'oeuvre d'un eleve, ete 12", 'اغسطس', 'ÉLÈVE', 'un élevé'])
       expect((await find(query)).locations, query).toMatchObject([{ path: 'letter.txt' }]);

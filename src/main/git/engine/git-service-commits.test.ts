@@ -47,6 +47,10 @@ test('the log is paged and searched, and finds a commit by its hash', async () =
   ]) {
     expect(await page).toMatchObject([{ hash: first }]);
   }
+  repo.git('config', '--unset', 'i18n.commitEncoding');
+  const note = repo.commit('Ещё одна заметка: l’œuvre (été)', { a: '3' });
+  for (const words of ['еще одна', 'ЗАМЕТКА', "l'oeuvre (ete)", 'Été'])
+    expect(await git.log(repo.path, 5, 0, words), words).toMatchObject([{ hash: note }]);
 });
 
 test('commits that are not pushed are told apart, also on a branch without an upstream', async () => {

@@ -1,4 +1,6 @@
 import { errorText } from '../../../lib/error-text.ts';
+import { anySpellingForGit } from '../../../lib/search/spellings.ts';
+import { plainText } from '../../../lib/search/words.ts';
 import type {
   GitCommit,
   GitCommitAnswer,
@@ -47,7 +49,8 @@ export class GitServiceCommits {
       if (words.length > MAX_QUERY_LENGTH)
         throw new Error(`Commit search query must be at most ${MAX_QUERY_LENGTH} characters`);
       const size = Math.min(Math.max(limit, 1), MAX_PAGE);
-      const search = words === '' ? [] : ['--fixed-strings', `--grep=${words}`, '--regexp-ignore-case'];
+      const pattern = anySpellingForGit(plainText(words) || words);
+      const search = pattern ? ['--extended-regexp', `--grep=${pattern}`, '--regexp-ignore-case'] : [];
       const [found, unpushed] = await Promise.all([
         git.read(...LOG, `--max-count=${size}`, `--skip=${offset}`, ...search).then(parseCommits, noneOnUnbornBranch),
         words === '' ? unpushedAmong(git, offset + size) : new Set<string>(),
