@@ -114,6 +114,20 @@ test('Enter, pressed twice or held, acts once: it sends nothing that was begun a
   await soon(() => message(page).inputValue()).toBe('');
 });
 
+test('Ctrl Enter, pressed twice, answers a card and sends nothing that was begun', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Drop the legacy');
+  await message(page).fill('Half a thought');
+  await page.keyboard.press('Control+j');
+  const card = page.getByRole('region', { name: 'Permission request' });
+  await hasFocus(card);
+  await soon(() => card.getAttribute('data-unread')).toBe(null);
+  await page.keyboard.press('Control+Enter');
+  await hasFocus(message(page));
+  await page.keyboard.press('Control+Enter');
+  expect(await message(page).inputValue()).toBe('Half a thought');
+});
+
 test('a key that is held acts once, unless it steps on, and writes nothing where it leads', async () => {
   const page = await host.open({ scenario: 'busy' });
   const { keyboard } = page;

@@ -5,6 +5,8 @@ const DOUBLE_PRESS_MS = 500;
 const TEXTS = 'textarea, [contenteditable]';
 const BUTTONS = 'button, summary, a';
 const TICKED = '[role=menuitemcheckbox]';
+/** Pressed anew for each half of a double Ctrl Enter. */
+const HELD_WITH_OTHERS = ['Control', 'Shift', 'Alt', 'Meta'];
 
 /**
  * A key that is held answers, opens or ticks something once. It neither goes on in the text that then gets the keyboard, nor takes
@@ -50,6 +52,7 @@ export function dropSecondEnter(): void {
   addEventListener(
     'keydown',
     (event) => {
+      if (HELD_WITH_OTHERS.includes(event.key)) return;
       if (event.key !== 'Enter') return goOn();
       if (isSecond(event)) {
         event.preventDefault();
