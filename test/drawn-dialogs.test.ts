@@ -29,6 +29,7 @@ describe.skipIf(!TestDesktop.isAvailable())('on a bare desktop (needs Xvfb, open
   test('a folder is found by clicks and keys, a file is saved by its whole path, and a crashed window asks to be reopened', async () => {
     using home = new TestHome();
     home.makeFolder('work/ledger-api/src');
+    home.makeFolder('work/rates');
     home.makeFolder('.hidden');
     await using app = await RunningApp.start(home, { display: desktop.display });
     // Twice, as many people click: one dialog comes.
@@ -65,14 +66,14 @@ describe.skipIf(!TestDesktop.isAvailable())('on a bare desktop (needs Xvfb, open
     for (const key of ['End', 'Enter']) await chooser.keyboard.press(key);
     await chooser.getByRole('option', { name: 'ledger-api' }).waitFor();
     await up.waitFor();
-    await chooser.keyboard.press('l');
+    await chooser.keyboard.type('ledger');
     await chooser.getByRole('option', { name: 'ledger-api' }).and(focused).waitFor();
     for (const key of ['Home', 'ArrowDown', 'Tab', 'Tab']) await chooser.keyboard.press(key);
     await chooser
       .getByRole('button', { name: 'Open', description: /ledger-api$/ })
       .and(focused)
       .waitFor();
-    expect(await chooser.getByRole('option').allTextContents()).toEqual(['One folder up', 'ledger-api']);
+    expect(await chooser.getByRole('option').allTextContents()).toEqual(['One folder up', 'ledger-api', 'rates']);
     const place = chooser.getByRole('textbox', { name: 'Folder' });
     await place.fill(`${await place.inputValue()}/ledger-api`);
     await chooser.getByRole('button', { name: 'Open' }).click();
@@ -95,6 +96,11 @@ describe.skipIf(!TestDesktop.isAvailable())('on a bare desktop (needs Xvfb, open
     await name.fill('~/work/note.md');
     await name.press('Enter').catch(() => {});
     await expect.poll(() => existsSync(join(home.folder, 'work/note.md'))).toBe(true);
+
+    const attaching = await nextDialog(app, () => app.page.keyboard.press('Control+u'));
+    await attaching.getByRole('textbox', { name: 'Folder' }).fill('~/work/note.md');
+    await attaching.keyboard.press('Enter').catch(() => {});
+    await app.page.getByRole('button', { name: 'Remove note.md' }).waitFor();
 
     const client = await app.page.context().newCDPSession(app.page);
     const box = await nextDialog(app, async () => void client.send('Page.crash').catch(() => {}));

@@ -1,10 +1,10 @@
 import { File, Folder } from 'lucide-react';
 import { type FocusEvent, type FormEvent, type KeyboardEvent, useCallback, useEffect, useRef, useState } from 'react';
 import { keyOf } from '../../lib/key-chords.ts';
-import { plainText } from '../../lib/search/words.ts';
 import { sentenceOf } from '../state/notices.ts';
 import type { FileQuestion, FolderEntry, FolderListing } from '../../lib/windows/shell-dialog.ts';
 import { moveThroughItems } from '../ui/move-through-items.ts';
+import { TypedName } from '../ui/typed-name.ts';
 
 /** Finds a folder, files, or a place to save to. */
 export function FileChooser({ question }: { question: FileQuestion }) {
@@ -18,6 +18,7 @@ export function FileChooser({ question }: { question: FileQuestion }) {
   /** The entry that had the keyboard last. */
   const [at, setAt] = useState('');
   const list = useRef<HTMLDivElement>(null);
+  const [typed] = useState(() => new TypedName());
 
   const go = useCallback(
     (path: string) =>
@@ -28,9 +29,14 @@ export function FileChooser({ question }: { question: FileQuestion }) {
           setChosen([]);
           setProblem('');
         },
-        (error: unknown) => setProblem(sentenceOf(error)),
+        // The whole path of a file opens it.
+        async (error: unknown) => {
+          const file = kind === 'file' ? await fileAt(path).catch(() => undefined) : undefined;
+          if (file?.isThere) dialog.answer([file.path]);
+          else setProblem(sentenceOf(error));
+        },
       ),
-    [],
+    [kind],
   );
   useEffect(() => go(question.folder), [go, question.folder]);
   // The entry that led to another folder is gone.
@@ -62,24 +68,17 @@ export function FileChooser({ question }: { question: FileQuestion }) {
     if (entry) choose(entry, false);
     else setChosen([]);
   };
-  /** A letter leads to the next entry that begins with it. */
   const seek = ({ key, target, ctrlKey, altKey, metaKey }: KeyboardEvent<HTMLElement>) => {
     if (!/^\S$/u.test(key) || ctrlKey || altKey || metaKey || !(target instanceof HTMLElement)) return;
     const items = [...(list.current?.querySelectorAll<HTMLElement>('.item') ?? [])];
-    const next = items.indexOf(target) + 1;
-    const begins = ({ textContent }: HTMLElement) => plainText(textContent).startsWith(plainText(key));
-    [...items.slice(next), ...items.slice(0, next)].find(begins)?.focus();
+    const names = items.map(({ textContent }) => textContent);
+    items[typed.lead(names, items.indexOf(target), key)]?.focus();
   };
   const open = (entry: FolderEntry) => {
     if (entry.folder) go(entry.path);
     else if (kind === 'file') dialog.answer([entry.path]);
   };
-  /** A name may lead to another folder, which has to be there. */
-  const saveTo = async (path: string) => {
-    const end = path.lastIndexOf('/') + 1;
-    const folder = await dialog.list(path.slice(0, end));
-    dialog.answer([`${folder.path.replace(/\/$/, '')}/${path.slice(end)}`]);
-  };
+  const saveTo = async (path: string) => dialog.answer([(await fileAt(path)).path]);
   const submit = (event: FormEvent) => {
     event.preventDefault();
     // A folder that was typed is shown before anything in it is the answer.
@@ -195,4 +194,15 @@ export function FileChooser({ question }: { question: FileQuestion }) {
       </div>
     </form>
   );
+}
+
+/** A path that was typed may lead to another folder, which has to be there. */
+async function fileAt(typed: string): Promise<{ path: string; isThere: boolean }> {
+  const end = typed.lastIndexOf('/') + 1;
+  const name = typed.slice(end);
+  const { path, entries } = await dialog.list(typed.slice(0, end));
+  return {
+    path: `${path.replace(/\/$/, '')}/${name}`,
+    isThere: entries.some((entry) => entry.name === name && !entry.folder),
+  };
 }

@@ -11,7 +11,6 @@ import {
 } from 'react';
 import { Virtualizer, type VirtualizerHandle } from 'virtua';
 import { isWithinDirectory } from '../../lib/path-text.ts';
-import { plainText } from '../../lib/search/words.ts';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
 import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import { nameOf, nameWithoutEnding, parentOf } from './path-names.ts';
@@ -23,14 +22,13 @@ import { FolderFailure } from '../threads/missing-folder.tsx';
 import { RenameField } from '../ui/rename-field.tsx';
 import { ContextMenu } from '../ui/menu.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { TypedName } from '../ui/typed-name.ts';
 import { enterText } from './file-body.tsx';
 import { useEntryActions, type Naming } from './use-entry-actions.ts';
 import { nameDragged, useTreeDrop } from './use-tree-drop.ts';
 
 /** So that a menu leaves the mark and the first letters of its line in view. */
 const MENU_INDENT = 32;
-/** Letters that follow each other faster are one name. */
-const TYPING_MS = 700;
 
 /** The focus stays on the tree, which says which line is meant: of thousands of lines only those in view exist. */
 export function TreeView({ folder }: { folder: WorkFolder }) {
@@ -44,7 +42,7 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
   const scroller = useRef<HTMLDivElement>(null);
   const list = useRef<VirtualizerHandle>(null);
   const [at, setAt] = useState<string | null>(shown);
-  const typed = useRef({ name: '', at: 0 });
+  const [typed] = useState(() => new TypedName());
   const [naming, setNaming] = useState<Naming | null>(null);
   const actions = useEntryActions(folder, setNaming, setAt);
   const drop = useTreeDrop(folder, (path) => rows?.find((entry) => entry.path === path));
@@ -89,10 +87,8 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
     list.current?.scrollToIndex(rows.indexOf(row), { align: 'nearest' });
   };
   const goToTyped = (letter: string) => {
-    const { name, at: before } = typed.current;
-    const now = performance.now();
-    typed.current = { name: now - before < TYPING_MS ? name + letter : letter, at: now };
-    const next = startingWith(rows, index, plainText(typed.current.name));
+    const names = rows.map(({ name }) => name);
+    const next = typed.lead(names, index, letter);
     if (next >= 0) go(next);
   };
   // The browser would open it in the middle of the tree, beside a line that it isn't about.
@@ -288,13 +284,4 @@ function TreeLine({
       {entry.further && <span className="fact">{entry.further.toLocaleString('en')} more are not listed</span>}
     </div>
   );
-}
-
-/** The next line whose name begins so, from the top again after the last one. A letter that is repeated goes from one to the next. */
-function startingWith(rows: readonly ProjectFileEntry[], index: number, typed: string): number {
-  const [letter = ''] = typed;
-  const isOneLetter = typed === letter.repeat(typed.length);
-  const matches = (entry: ProjectFileEntry) => plainText(entry.name).startsWith(isOneLetter ? letter : typed);
-  const next = rows.findIndex((row, place) => place >= index + Number(isOneLetter) && matches(row));
-  return next < 0 ? rows.findIndex(matches) : next;
 }
