@@ -117,6 +117,10 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
       onKeyDownCapture={typeForMessage}
       onKeyDown={(event) => {
         if ((event.ctrlKey || event.metaKey) && keyOf(event) === 'v') onPasteKey();
+        const pages = pagesOf(event);
+        if (!pages) return;
+        event.preventDefault();
+        workspace.open.get()?.conversation.jump.set({ pages });
       }}
       onDragOver={(event) => event.preventDefault()}
       onDrop={onDrop}
@@ -299,4 +303,11 @@ function placeholderOf(thread: Thread, spoken: SpokenMessage | null): string {
   if (status === 'awaiting_approval') return 'Answer the card, or say something else';
   if (takesNoWords(thread)) return 'Say what comes after this turn';
   return isThreadBusyStatus(status) ? 'Steer this turn' : 'Say what you want done';
+}
+
+/** Whether a key leads through the conversation, as the page keys do unless a long message has them. */
+function pagesOf({ key, target, altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent): 1 | -1 | undefined {
+  if (altKey || ctrlKey || metaKey || shiftKey || !(target instanceof HTMLTextAreaElement)) return undefined;
+  if (target.scrollHeight > target.clientHeight) return undefined;
+  return key === 'PageUp' ? -1 : key === 'PageDown' ? 1 : undefined;
 }

@@ -11,6 +11,8 @@ import type { Row } from './turn-list.tsx';
 
 /** Where much is drawn anew, a busy window needs this long until all lines have their true heights. */
 const AIM_MS = 5_000;
+/** Some lines stay in view from one page to the next. */
+const PAGE = 0.9;
 
 /** Whoever is among the messages with the keyboard goes along: Tab then leads to what can be done with this one. */
 function enterLine(scroller: HTMLElement, index: number): void {
@@ -31,6 +33,7 @@ interface Reader {
   scroller: RefObject<HTMLElement | null>;
   list: RefObject<VirtualizerHandle | null>;
   touchedAt: RefObject<number>;
+  touch(): void;
   follows: RefObject<boolean>;
   follow(isAtEnd: boolean): void;
   isAtEnd(): boolean;
@@ -43,7 +46,7 @@ interface Reader {
 export function useJumps(
   conversation: Conversation,
   rows: readonly Row[],
-  { scroller, list, touchedAt, follows, follow, isAtEnd }: Reader,
+  { scroller, list, touchedAt, touch, follows, follow, isAtEnd }: Reader,
 ): void {
   const { navigation, notices } = useWorkspace();
   const { sought } = navigation;
@@ -60,6 +63,10 @@ export function useJumps(
     const view = list.current;
     if (!view) return;
     aim.current = null;
+    if (wanted.pages) {
+      touch();
+      return view.scrollBy(wanted.pages * view.viewportSize * PAGE);
+    }
     const last = rows.findIndex(({ stretch }) => stretch.id === led.current?.id);
     // The next key may be pressed before the view has moved.
     const isOnWay = last >= 0 && led.current?.from === view.scrollOffset;

@@ -78,7 +78,7 @@ export function useReadingPlace(
     toEnd();
   };
   const isAtEnd = () => Boolean(scroller.current && belowView(scroller.current) < 1);
-  useJumps(conversation, rows, { scroller, list, touchedAt, follows, follow, isAtEnd });
+  useJumps(conversation, rows, { scroller, list, touchedAt, touch, follows, follow, isAtEnd });
 
   const onScroll = () => {
     const element = scroller.current;

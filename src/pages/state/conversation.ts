@@ -39,7 +39,11 @@ export interface Shown {
 }
 
 /** To a message, to the end when none is named, or to the next one up or down. */
-export type Jump = { to: string | null; by?: undefined } | { to?: undefined; by: 1 | -1 };
+export type Jump =
+  | { to: string | null; by?: undefined; pages?: undefined }
+  | { to?: undefined; by: 1 | -1; pages?: undefined }
+  /** As much as is in view. */
+  | { to?: undefined; by?: undefined; pages: 1 | -1 };
 
 /** A line, and how far its beginning is above the view. */
 export interface Place {
