@@ -151,6 +151,14 @@ describe('threads', () => {
     await soon(() => renamed.count()).toBe(0);
     await page.getByRole('button', { name: 'Bring it back' }).click();
     await renamed.waitFor();
+
+    // The line of a project holds several buttons.
+    const scopes = threads(page).getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' });
+    await scopes.focus();
+    await page.keyboard.press('Shift+F10');
+    await page.getByRole('menuitem', { name: 'Rename' }).waitFor();
+    await page.keyboard.press('Escape');
+    await soon(() => scopes.evaluate((button) => button === document.activeElement)).toBe(true);
   });
 
   test('change places by mouse and by keyboard, as projects do', async () => {
@@ -681,6 +689,13 @@ describe('messages', () => {
       standIn.emit('notification:threadClicked', { projectId: 'ledger-api', threadId: 'fastify' }),
     );
     await soon(() => newest.evaluate((line) => innerHeight - line.getBoundingClientRect().top)).toBeGreaterThan(0);
+    // Whoever has the keyboard below it reads on from there.
+    const toEnd = page.getByRole('button', { name: 'Go to the end' });
+    await toEnd.waitFor({ state: 'detached' });
+    await message(page).press('PageUp');
+    await toEnd.waitFor();
+    await message(page).press('PageDown');
+    await toEnd.waitFor({ state: 'detached' });
   });
 
   test('are reached by key also at the end, where several are in view', async () => {

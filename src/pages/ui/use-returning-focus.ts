@@ -54,7 +54,11 @@ export function useFocusAfterList() {
     const { activeElement, body } = document;
     if (!trigger.current || (activeElement !== body && !activeElement?.closest('.menu'))) return false;
     if (isLeft.current) return true;
-    return placeAfterChoice(trigger.current);
+    // A line with a menu may hold several buttons.
+    const before = lastingPlace();
+    return before instanceof HTMLElement && trigger.current.contains(before)
+      ? before
+      : placeAfterChoice(trigger.current);
   };
   return { trigger, finalFocus, onOpenChange };
 }
