@@ -32,6 +32,8 @@ export function FileView({ folder, path }: { folder: WorkFolder; path: string })
     <>
       <FileHead path={path}>
         <span className="push" />
+        {/* Tab writes there for whoever came to write. */}
+        <span className="fact text-exit">Esc leaves it</span>
         {file?.dirty && !file.theirs && (
           <button type="button" className="quiet" onClick={askToSave}>
             <Save className="i" />
