@@ -113,6 +113,17 @@ const NAMED_ENVIRONMENT = new RegExp(
   'gi',
 );
 
+/** Behind the names of the language and of the script stands what that was given. */
+const GIVEN_WORD = /\b(?:(process|sys)\.argv|ARGV)\[(\d)\]/g;
+const BEFORE_GIVEN: Record<string, number> = { process: 2, sys: 1 };
+
+/** A program with the words that it is started with, as `sys.argv[1]` has them. */
+export const withGivenWords = (text: string, words: readonly string[]): string =>
+  text.replace(GIVEN_WORD, (name: string, holder = '', at = '') => {
+    const word = words[Number(at) - (BEFORE_GIVEN[holder] ?? 0)];
+    return word === undefined ? name : JSON.stringify(word);
+  });
+
 /** What a text in another language runs, removes, writes, sends or takes out of the home folder, as a shell would read it. */
 export function commandsIn(text: string): string {
   // Each step of a long script may start the same program.

@@ -20,7 +20,7 @@ import {
 import { withArguments, withoutUnset } from './own-values.ts';
 import { remembered } from './policy-files.ts';
 import { runsOthers } from './program-harm.ts';
-import { commandsIn, type Script } from './program-texts.ts';
+import { commandsIn, type Script, withGivenWords } from './program-texts.ts';
 import { configuredScripts, scriptsOf } from './started-scripts.ts';
 import { exists, filesNamed, removalIn, removedPlace } from './touched-places.ts';
 import { refusalsIn } from './refused-before.ts';
@@ -266,8 +266,10 @@ function removedByScript(
   const taken = substitutedIn(segment.text);
   const texts = textsIn(step, reader);
   const isLanguage = RUNS_LANGUAGE.test(program);
+  // As in `python3 - a.csv <<END`.
+  const wordsOfText = given.includes('-') ? given.slice(given.indexOf('-') + 1) : [];
   const own = [
-    ...texts.flatMap((text) => (isLanguage ? commandsIn(text) : [text, commandsIn(text)])),
+    ...texts.flatMap((text) => (isLanguage ? commandsIn(withGivenWords(text, wordsOfText)) : [text, commandsIn(text)])),
     ...programsInVariables(segment),
     ...taken,
     ...(body && (reader.called += body.length) < MAX_CALLED ? [withArguments(body, words.slice(1))] : []),

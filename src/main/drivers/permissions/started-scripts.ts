@@ -10,7 +10,7 @@ import { inputOf } from './command-words.ts';
 import { makeScripts } from './make-scripts.ts';
 import { withArguments } from './own-values.ts';
 import { packageScripts } from './package-scripts.ts';
-import { commandsIn, type Script, settingCommandsIn } from './program-texts.ts';
+import { commandsIn, type Script, settingCommandsIn, withGivenWords } from './program-texts.ts';
 import { filesNamed } from './touched-places.ts';
 
 /** And no file of the project that has such a name. */
@@ -138,13 +138,14 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
       const path = [written, ...places].find((place) => files.read(place) !== undefined) ?? written;
       const [script] = read(path);
       const isOwnShell = !isRunner && path.endsWith('.sh') && !script?.text.startsWith('#!');
+      const given = rest.slice(rest.indexOf(file) + 1);
       if (script !== undefined && (isShell || isOwnShell || SHELL_SCRIPT.test(script.text)))
-        return { ...script, text: withArguments(script.text, rest.slice(rest.indexOf(file) + 1)) };
+        return { ...script, text: withArguments(script.text, given) };
       // A program does the same by the name of a link.
       const linked = !isRunner && files.isLink(path) ? files.realPath(path)?.split('/').at(-1) : undefined;
       return [
         ...(linked ? [{ text: [linked, ...rest].map(posixWord).join(' '), folder }] : []),
-        ...(script ? [ofProgram(script)] : []),
+        ...(script ? [ofProgram({ ...script, text: withGivenWords(script.text, given) })] : []),
       ];
     }),
   ];
