@@ -10,7 +10,7 @@ export const GIVEN_UP_MESSAGE = 'The remote gave up commits that are still here'
 /** Stands before how many commits a rebase would make anew although a remote has them. */
 export const PUSHED_MESSAGE = 'A rebase would rewrite commits that are pushed';
 /** Stands before the submodules that others could not check out after a push. */
-export const STRANDED_MESSAGE = 'Submodules are on commits that are pushed nowhere';
+export const STRANDED_MESSAGE = 'Submodules are on commits that no branch of their remotes has';
 const DETAIL_LIMIT = 202;
 const MOST_NAMED = 5;
 

@@ -93,7 +93,7 @@ test('a push stops where others could not check a submodule out, unless that is 
   repo.commit('Moved');
   expect(await gitInvocation(() => git.push(repo.path, { branch: 'main' }))).toMatchObject({
     kind: 'stranded',
-    error: expect.stringContaining('nowhere: inner.'),
+    error: expect.stringContaining('remotes has: inner.'),
   });
   expect(remote.subjects()).toEqual(['Start']);
   await git.push(repo.path, { branch: 'main', strands: true });
@@ -111,7 +111,7 @@ test('a push stops where others could not check a submodule out, unless that is 
   TestRepository.create(at('tree/inner')).commit('Beside it', { a: '4' });
   tree.commit('Moved there');
   repo.git('merge', '-q', 'topic');
-  await expect(git.push(repo.path, { branch: 'main' })).rejects.toThrow('nowhere: inner.');
+  await expect(git.push(repo.path, { branch: 'main' })).rejects.toThrow('remotes has: inner.');
 });
 
 test('the status tells how git is set up to pull, and a rebase keeps to it', async () => {

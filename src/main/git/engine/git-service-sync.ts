@@ -128,7 +128,7 @@ async function refuseStranding(git: GitClient, tip: string): Promise<void> {
   });
   if (stranded.length > 0)
     throw new GitRefusal(
-      `${STRANDED_MESSAGE}: ${someOf(stranded)}. Push them there first, or nobody else can check this branch out whole.`,
+      `${STRANDED_MESSAGE}: ${someOf(stranded)}. Unless a tag there has them, push them first, or nobody else can check this branch out whole.`,
     );
 }
 
