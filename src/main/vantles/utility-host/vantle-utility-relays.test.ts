@@ -33,12 +33,14 @@ const callRouteForTurn = vi.fn<(turnId: string, route: string, input: unknown) =
 const disposed = vi.fn<(vantleId: string, exitCode: number | null) => void>();
 const duplex = vi.fn(async (vantleId: string) => {
   const child = spawn(process.execPath, ['-e', MACHINE]);
+  const said: string[] = [];
+  child.stdout.on('data', (chunk: Buffer) => said.push(String(chunk)));
   const dispose = async (): Promise<void> => {
     disposed(vantleId, child.exitCode);
     child.stdin.end();
     child.kill();
   };
-  return { child, dispose };
+  return { child, said, dispose };
 });
 const ensureHost = vi.fn(async () => undefined);
 
@@ -74,15 +76,13 @@ test('a turn has its tools back after a lost connection, until it ends', async (
   const endpoint = await relays.endpoint('desk', turnOf('talk'));
   callRouteForTurn.mockResolvedValue({});
   const { child } = await duplex.mock.results[0]!.value;
-  const registered = vi.fn<(frame: string) => void>();
   duplex.mockImplementationOnce(async () => {
     throw new Error('Still out of reach');
   });
   child.kill('SIGKILL');
   await vi.waitFor(() => expect(duplex).toHaveBeenCalledTimes(3), { timeout: 10_000 });
-  const { child: next } = await duplex.mock.results[2]!.value;
-  next.stdout.on('data', (chunk: Buffer) => registered(String(chunk)));
-  await vi.waitFor(() => expect(registered).toHaveBeenCalledWith(expect.stringContaining('"ready"')));
+  const { child: next, said } = await duplex.mock.results[2]!.value;
+  await vi.waitFor(() => expect(said.join('')).toContain('"ready"'), { timeout: 5_000 });
   endpoint.close();
   await once(next, 'exit');
   expect(await relays.endpoint('desk', turnOf('talk'))).not.toBe(endpoint);
