@@ -696,6 +696,8 @@ describe('messages', () => {
     await toEnd.waitFor();
     await message(page).press('PageDown');
     await toEnd.waitFor({ state: 'detached' });
+    await open(page, 'Make the invoice');
+    await message(page).waitFor();
   });
 
   test('are reached by key also at the end, where several are in view', async () => {

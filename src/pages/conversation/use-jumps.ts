@@ -65,7 +65,8 @@ export function useJumps(
     aim.current = null;
     if (wanted.pages) {
       touch();
-      return view.scrollBy(wanted.pages * view.viewportSize * PAGE);
+      view.scrollBy(wanted.pages * view.viewportSize * PAGE);
+      return;
     }
     const last = rows.findIndex(({ stretch }) => stretch.id === led.current?.id);
     // The next key may be pressed before the view has moved.
