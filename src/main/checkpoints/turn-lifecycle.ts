@@ -13,7 +13,7 @@ import {
   type TurnCheckpoint,
 } from '../../lib/types/checkpoint.ts';
 import type { Row } from '../../lib/types/database.ts';
-import { isDiskFull } from '../database/sqlite-errors.ts';
+import { mayPass } from '../database/sqlite-errors.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 import type { CompleteTurnOptions, TurnPlace, TurnStart } from './turn-checkpoints.ts';
 import { ABANDONED_CHECKPOINT_SCAN_LIMIT, usablePid } from './checkpoint-store.ts';
@@ -317,7 +317,7 @@ export async function markActive(
     });
   } catch (error) {
     // Once there is room, they can be kept.
-    if (isDiskFull(error)) throw error;
+    if (mayPass(error)) throw error;
     const text = `${fallback} ${errorText(error)}`;
     return endUncaptured(store, record, { status, failure: text, ...(stopReason && { stopReason }) });
   }

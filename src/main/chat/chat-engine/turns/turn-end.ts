@@ -308,9 +308,10 @@ async function closeCheckpoint({ host, record, stopped }: EndingTurn): Promise<v
     return undefined;
   });
   if (isStale()) return;
-  await storeOnceThereIsRoom(host, sessionId, () =>
-    host.checkpointManager.markActiveUserStopped(projectId, threadId, options),
-  );
+  await storeOnceThereIsRoom(host, sessionId, async () => {
+    // The next turn may have begun meanwhile, and would be stopped instead.
+    if (!isStale()) await host.checkpointManager.markActiveUserStopped(projectId, threadId, options);
+  });
   await claimForLead(host, record);
   if (isStale()) return;
   clearTurnFields(record);

@@ -921,6 +921,28 @@ describe('what the user does meanwhile', () => {
     },
   );
 
+  test('a stop that waits for room stops no later turn', async () => {
+    const driver = new ScriptedDriver();
+    const goesOn: TurnScript = (turn) => turn.accept();
+    driver.play(goesOn, goesOn);
+    await using running = await testEngine([driver]);
+    const { engine, checkpoints } = running;
+    await running.createThread('thread');
+    const write = vi.spyOn(checkpoints, 'markActiveUserStopped').mockImplementation(async () => {
+      throw Object.assign(new Error('database or disk is full'), { errcode: 13 });
+    });
+    await say(engine, 'thread', 'Do it');
+    const stopped = engine.abort(TEST_PROJECT, 'thread');
+    await pass(20_000);
+    const next = say(engine, 'thread', 'Do this instead');
+    await pass(20_000);
+    await next;
+    write.mockRestore();
+    await pass(10_000);
+    await stopped;
+    expect(checkpoints.all.map(({ status }) => status)).toEqual(['completed', 'active']);
+  });
+
   test('a turn ends although something else of its thread still waits for room', async () => {
     const driver = new ScriptedDriver();
     await using running = await testEngine([driver]);
