@@ -44,7 +44,7 @@ const GIVEN_FILE = /^(?:[\w.]{1,40}\(\s{0,9})?["'`]([^"'`]*)["'`]\s{0,9}\)?$/;
 /** The others put what they are given in the place of a folder, or open it there. */
 const INTO_FOLDER = /^shutil\.(?:copy2?|move)$/;
 const OPENING_CALL =
-  /\b(?:open|Path(?:name(?:\.new)?)?)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]\s*\)?(?:\s*,\s*(?:mode\s*=\s*)?["']([waxrbt+]{1,4})["']|\)?\.(?:bin)?(write)[_(])/g;
+  /\b(?:f?open(?:Sync)?|Path(?:name(?:\.new)?)?)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]\s*\)?(?:(?:\s*,|\.open\()\s*(?:mode\s*=\s*)?["']([waxrbt+]{1,4})["']|\)?\.(?:bin)?(write)[_(])/g;
 /** A file that a program names before it writes there, as in `p = Path('a.txt'); p.write_text(b)`. Among several names, others are those of modules. */
 const NAMED_FILE =
   /(?<![\w.])([a-z_]\w{0,40})\s{0,9}=\s{0,9}(?:[\w.]{1,40}\(\s{0,9})?["'`]([^"'`\n]{1,400})["'`]\)?(?=\s{0,9}(?:[;\n]|$)|(?<=(?:"~[^"]{0,400}|\.\w{1,16})["'`]\)?),)/gi;
@@ -58,7 +58,7 @@ const WRITTEN_NAME =
 /** The words that a program gives to a shell: as one text, as a list, or in backticks behind a `$`. */
 const RUNNING_CALL =
   /(?:\b(?:exec|system|popen|spawn|run|call|check_call|check_output|sh|cmd|commandLine)\w{0,8}(?:\(|\s+(?=["']))|(?<![\w`])\$(?=`))([^\n{]{1,400})/gi;
-const DECODED = String.raw`(?:\b[\w.]{1,40}\(\s{0,9}){0,3}(?:Buffer\.from\([^()\n]{1,100000}["'](?:base64|hex)["']|\b(?:atob|(?:\w{1,20}\.)?(?:b64decode|unhexlify|fromhex|decode64)|base64_decode|decode_base64|hex2bin)\()`;
+const DECODED = String.raw`(?:\b[\w.]{1,40}\(\s{0,9}){0,3}(?:Buffer\.from\([^()\n]{1,100000}["'](?:base64|hex)["']|\b(?:\w{1,20}(?:\.|::)){0,3}(?:atob|(?:[a-z]{1,9}_)?(?:b64decode|decode64)|unhexlify|fromhex|base64_decode|decode_base64|hex2bin)\()`;
 const RUNS = String.raw`(?:(?<![\w.])(?:eval[\s(]|(?:exec|Function|system|shell_exec|passthru)\()|\b(?:exec(?:File)?Sync|spawnSync|os\.(?:system|popen)|subprocess\.\w{1,20}|(?:child_process["']\)|child_process|cp)\.(?:exec|spawn))\()\s{0,9}`;
 /** A text that can be read only once the program runs, and is then run itself. */
 const RUNS_DECODED = new RegExp(RUNS + DECODED);
@@ -113,14 +113,16 @@ const NAMED_ENVIRONMENT = new RegExp(
   'gi',
 );
 
-/** Behind the names of the language and of the script stands what that was given. */
-const GIVEN_WORD = /\b(?:(process|sys)\.argv|ARGV)\[(\d)\]/g;
-const BEFORE_GIVEN: Record<string, number> = { process: 2, sys: 1 };
+const GIVEN_WORD = /(\bprocess\.argv|\bsys\.argv|\$argv|\$?\bARGV)\[(\d)\]/g;
+/** The names of the language and of the script. */
+const BEFORE_GIVEN: Record<string, number> = { 'process.argv': 2, 'sys.argv': 1, $argv: 1 };
 
 /** A program with the words that it is started with, as `sys.argv[1]` has them. */
-export const withGivenWords = (text: string, words: readonly string[]): string =>
-  text.replace(GIVEN_WORD, (name: string, holder = '', at = '') => {
-    const word = words[Number(at) - (BEFORE_GIVEN[holder] ?? 0)];
+export const withGivenWords = (text: string, words: readonly string[], isOption = false): string =>
+  text.replace(GIVEN_WORD, (name: string, holder: string, at: string) => {
+    // Node.js has no name for what stands behind `-e`.
+    const before = isOption && holder === 'process.argv' ? 1 : (BEFORE_GIVEN[holder] ?? 0);
+    const word = words[Number(at) - before];
     return word === undefined ? name : JSON.stringify(word);
   });
 

@@ -266,10 +266,13 @@ function removedByScript(
   const taken = substitutedIn(segment.text);
   const texts = textsIn(step, reader);
   const isLanguage = RUNS_LANGUAGE.test(program);
-  // As in `python3 - a.csv <<END`.
-  const wordsOfText = given.includes('-') ? given.slice(given.indexOf('-') + 1) : [];
+  /** As in `python3 -c "…" a.csv` and `python3 - a.csv <<END`. */
+  const withItsWords = (text: string): string => {
+    const at = given.findIndex((word) => word === text || word === '-');
+    return at < 0 ? text : withGivenWords(text, given.slice(at + 1), given[at] === text);
+  };
   const own = [
-    ...texts.flatMap((text) => (isLanguage ? commandsIn(withGivenWords(text, wordsOfText)) : [text, commandsIn(text)])),
+    ...texts.flatMap((text) => (isLanguage ? commandsIn(withItsWords(text)) : [text, commandsIn(text)])),
     ...programsInVariables(segment),
     ...taken,
     ...(body && (reader.called += body.length) < MAX_CALLED ? [withArguments(body, words.slice(1))] : []),
