@@ -68,7 +68,7 @@ it('shows what a run committed, left uncommitted and ran', async () => {
     },
     checks: async () => ({
       checks: [
-        { command: 'git merge topic && git commit -m "By order"', outcome: 'passed' },
+        { command: 'git pull && git merge topic && git commit -m "By order"', outcome: 'passed' },
         { command: 'npm test', outcome: 'failed' },
       ],
       truncated: false,
@@ -89,12 +89,8 @@ it('shows what a run committed, left uncommitted and ran', async () => {
   git('commit', '-qm', 'Move it');
   git('commit', '-qm', 'By order', '--allow-empty');
   git('branch', 'topic', before);
-  git(
-    'merge',
-    '-q',
-    '--ff-only',
-    git('commit-tree', '-p', 'HEAD', '-p', 'topic', '-m', "Merge branch 'topic'", 'HEAD^{tree}'),
-  );
+  for (const message of ["Merge branch 'topic'", "Merge branch 'main' of host.test:shop"])
+    git('merge', '-q', '--ff-only', git('commit-tree', '-p', 'HEAD', '-p', 'topic', '-m', message, 'HEAD^{tree}'));
   // Also where its message is a word of a command.
   for (const message of ['By a thread beside it', 'test']) git('commit', '-qm', message, '--allow-empty');
   for (let made = 0; made < 55; made += 1)
@@ -105,7 +101,12 @@ it('shows what a run committed, left uncommitted and ran', async () => {
   expect(await receipts.read(request)).toMatchObject({
     baseSha: before,
     headSha: git('rev-parse', 'HEAD'),
-    commits: [{ subject: "Merge branch 'topic'" }, { subject: 'By order' }, { subject: 'Move it', author: 'Ada' }],
+    commits: [
+      { subject: "Merge branch 'main' of host.test:shop" },
+      { subject: "Merge branch 'topic'" },
+      { subject: 'By order' },
+      { subject: 'Move it', author: 'Ada' },
+    ],
     files: [{ path: 'ä.txt', oldPath: 'a b.txt', status: 'renamed' }],
     totals: { files: 1, additions: 0 },
     uncommitted: [{ path: 'ä.txt', status: 'modified', additions: 1 }],

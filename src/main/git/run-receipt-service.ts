@@ -74,7 +74,9 @@ export interface ReceiptGitFacts {
 
 /** Whether a command makes the commit with this message. Git itself writes that of a merge, from what is merged. */
 function orders(command: string, message: string): boolean {
-  const [, named = message] = /^Merge [a-z -]+ '([^']+)'/.exec(message) ?? [];
+  const [, named = message, remote] = /^Merge [a-z -]+ '([^']+)'( of )?/.exec(message) ?? [];
+  // A pull mostly leaves it to git what it merges.
+  if (remote && /\bpull\b/.test(command)) return true;
   return /\b(?:commit|merge|pull)\b/.test(command) && command.includes(named);
 }
 
