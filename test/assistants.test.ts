@@ -126,7 +126,10 @@ test('a heartbeat that fell due is sent to its model, and another is set up by h
     .first()
     .click();
   await dialog.getByRole('button', { name: 'Add a time' }).click();
-  await dialog.getByRole('textbox', { name: 'Time 2' }).fill('13:30');
+  await dialog.getByRole('button', { name: 'Add a time' }).click();
+  await dialog.getByRole('textbox', { name: 'Time 3' }).fill('13:30');
+  // The next one takes its place at once.
+  await dialog.getByRole('button', { name: 'Remove time 2' }).dblclick({ delay: 60 });
   await app.screenshot('heartbeat-dialog');
   await dialog.getByRole('button', { name: 'Add', exact: true }).click();
   await page.getByText(/at 8:00 AM, 1:30 PM/).waitFor();

@@ -5,6 +5,7 @@ import { ModelChoice } from '../settings/model-choice.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
+import { dropSecondClick } from '../ui/second-click.ts';
 import { assistantsOf, modelOf } from './assistants.ts';
 
 const MOST_MODELS = 6;
@@ -31,7 +32,7 @@ export function ModelsDialog({ assistant, onClose }: { assistant: Assistant; onC
       {models.map((model, index) => (
         <div key={index} className="line">
           <span>{index ? 'Then' : 'First'}</span>
-          <span className="do">
+          <span className="do" onClickCapture={dropSecondClick}>
             <ModelChoice
               label={index ? `Model ${index + 1}` : 'First model'}
               none="Choose a model"

@@ -3,6 +3,7 @@ import { PLUGIN_PLATFORMS, type PluginMarketplace, type PluginPlatform } from '.
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
+import { dropSecondClick } from '../ui/second-click.ts';
 import { Segments } from '../ui/segments.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import type { Work } from './use-work.ts';
@@ -45,6 +46,7 @@ export function MarketplacesDialog({
               type="button"
               className="quiet"
               disabled={isBusy}
+              onClickCapture={dropSecondClick}
               onClick={() => void work.run('', () => api.invoke('plugins:removeMarketplace', marketplace.id))}
             >
               Remove

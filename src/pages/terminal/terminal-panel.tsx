@@ -8,6 +8,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { MissingFolder, useMissingFolder } from '../threads/missing-folder.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
+import { dropSecondClick } from '../ui/second-click.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { openServed } from '../vantles/open-port.ts';
 import { vantlesOf } from '../vantles/vantles.ts';
@@ -78,7 +79,12 @@ export function TerminalPanel({ thread }: { thread: Thread }) {
         <WayOut />
         <RunMenu thread={thread} />
         <IconButton label="New terminal" icon={Plus} onClick={() => terminals.open(thread)} />
-        <IconButton label="End this terminal" icon={X} onClick={() => void endTerminal(workspace, shown.id)} />
+        <IconButton
+          label="End this terminal"
+          icon={X}
+          onClickCapture={dropSecondClick}
+          onClick={() => void endTerminal(workspace, shown.id)}
+        />
       </div>
       {missing && (
         <div className="dock-state">

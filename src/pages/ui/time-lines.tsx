@@ -1,5 +1,6 @@
 import { Plus, X } from 'lucide-react';
 import { IconButton } from './icon-button.tsx';
+import { dropSecondClick } from './second-click.ts';
 import { TimeField } from './time-field.tsx';
 
 /** Times of the day, at least one, each on a line of a form. */
@@ -27,6 +28,7 @@ export function TimeLines({
               <IconButton
                 label={`Remove time ${index + 1}`}
                 icon={X}
+                onClickCapture={dropSecondClick}
                 onClick={() => onChange(times.toSpliced(index, 1))}
               />
             )}
