@@ -31,10 +31,7 @@ export function installGateway(core: Core, utilities: Omit<Utilities, 'gateway'>
     vault,
     oauth,
     afterInstall: async (outcomes) => {
-      await editor.forgetSecrets(
-        outcomes.flatMap(({ removed }) => removed),
-        outcomes.flatMap(({ releasedCredentials }) => releasedCredentials),
-      );
+      await editor.forgetReplaced(outcomes);
       await footprint.reconcile();
     },
   });

@@ -4,7 +4,11 @@ import { isRecord } from '../../lib/validation.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import type { SecretsService } from '../secrets/secrets-service.ts';
 import type { McpOAuthService } from '../utilities/mcp-oauth/mcp-oauth-service.ts';
-import { assertAppOwnedPatch, type UtilityRegistryService } from '../utilities/registry/utility-registry-service.ts';
+import {
+  assertAppOwnedPatch,
+  type UtilityInstallOutcome,
+  type UtilityRegistryService,
+} from '../utilities/registry/utility-registry-service.ts';
 import type { UtilityScopeFootprintService } from '../utilities/registry/utility-scope-footprint-service.ts';
 import { type BundleEntry, MAX_CREDENTIALS } from './utility-input.ts';
 
@@ -83,12 +87,20 @@ export class UtilityEditor {
 
   async #forget(removed: readonly Utility[]): Promise<void> {
     if (removed.length === 0) return;
-    await this.forgetSecrets(removed);
+    await this.#forgetSecrets(removed);
     await this.#deps.footprint.reconcile();
   }
 
+  /** What an install has taken out of the registry leaves no secret either. */
+  async forgetReplaced(outcomes: readonly UtilityInstallOutcome[]): Promise<void> {
+    await this.#forgetSecrets(
+      outcomes.flatMap(({ removed }) => removed),
+      outcomes.flatMap(({ releasedCredentials }) => releasedCredentials),
+    );
+  }
+
   /** Of utilities that the registry no longer has. A secret that can't be removed keeps no other from it. */
-  async forgetSecrets(
+  async #forgetSecrets(
     removed: readonly Utility[],
     credentials = removed.flatMap((utility) => utility.credentials),
   ): Promise<void> {

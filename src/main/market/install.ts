@@ -22,7 +22,7 @@ export function installMarket(
   utilities: Utilities,
   githubToken: () => Promise<string | null> = () => Promise.resolve(null),
 ): Market {
-  const registry = marketRegistry(core, utilities);
+  const registry = marketRegistry(utilities);
   const skills = core.atFirstUse('skill market', SKILL_CHANNELS, async () =>
     (await import('./skills/skill-handlers.ts')).startSkillMarket(core, {
       registry,
@@ -37,15 +37,14 @@ export function installMarket(
   return { scheduleSkillCheck: async (options) => (await skills.get()).scheduleCheck(options) };
 }
 
-function marketRegistry({ vault }: Core, { registry, editor, changed }: Utilities): MarketRegistry {
+function marketRegistry({ registry, editor, changed }: Utilities): MarketRegistry {
   return {
     list: () => registry.list(),
     validateMany: (inputs) => registry.validateMany(inputs),
     createMany: (inputs) => registry.createMany(inputs),
     async installMany(inputs, options) {
       const outcomes = await registry.installMany(inputs, options);
-      const released = outcomes.flatMap(({ releasedCredentials }) => releasedCredentials);
-      await Promise.allSettled(released.map(({ secretRef }) => vault.remove(secretRef)));
+      await editor.forgetReplaced(outcomes);
       for (const { id } of outcomes.flatMap(({ utility, removed }) => [utility, ...removed])) await changed.run(id);
       return outcomes;
     },
