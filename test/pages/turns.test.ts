@@ -407,7 +407,7 @@ test('why a turn failed stands once, beside the ways out', async () => {
     standIn.changeThread('fastify', { status: 'working-paused', statusAt: Date.now() });
     const issue = {
       kind: 'quota',
-      harnessId: 'pi',
+      harnessId: 'claude-code',
       message,
       retryable: true,
       autoResumeAt: Date.now() + 60_000,
