@@ -4,6 +4,7 @@ import type { AppControlTarget } from '../../lib/types/tools/app-control.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { UnknownRecord } from '../../lib/validation.ts';
 import { AppControlExecutor, type OpenBrowser } from './app-control-executor.ts';
+import { CHANGED_SINCE } from '../../lib/types/turn-undo.ts';
 
 const ACTIONS = [{ id: 'browser.open', description: 'In the page', params: ['url'] }];
 const CONFIG = { theme: 'dark', ideLanguageServers: [{ env: { LICENCE_KEY: 'k' } }] };
@@ -28,10 +29,10 @@ function control(permissionLevel: PermissionLevel, openBrowser?: OpenBrowser, li
     getThread: async (_project, id) =>
       ({ title: 'Retries', settings: { permissionLevel: levels[id], vantleId: 'a', vantlePath: '/srv' } }) as Thread,
     getProject: async () => ({ name: 'ledger-api' }),
-    planUndo: async () => ({
+    planUndo: async (_project, _thread, _turn, _side, { anyway } = {}) => ({
       paths: ['a.ts', 'b.ts'],
       sure: ['a.ts'],
-      left: [],
+      left: anyway ? [] : [{ path: 'b.ts', reason: CHANGED_SINCE }],
       missing: [],
       shared: ['b.ts'],
       others: ['Webhooks'],
@@ -158,6 +159,7 @@ test('at Auto Review the person is asked, whatever the agent says of their word'
     { channel: 'git:discard', args: ['p', ['src/a.ts', 'b.ts']] },
     { channel: 'project:delete', args: ['p', true] },
     { channel: 'checkpoint:rollback', args: ['p', 't', 'turn'] },
+    { channel: 'checkpoint:redo', args: ['p', 't', 'turn', { anyway: true }] },
     { channel: 'project:create', args: [{ name: 'x', source: 'ssh', host: 'shop', path: '/srv' }] },
   ])
     await expect(call({ ...input, destructiveConfirmed: true })).rejects.toThrow('The user rejected');
@@ -167,6 +169,8 @@ test('at Auto Review the person is asked, whatever the agent says of their word'
     'The project “ledger-api”, its conversations and its folder on the disk are deleted.',
     'Files of “ledger-api” go back to an earlier state: a.ts, b.ts. “Webhooks” worked on b.ts, too: what it wrote there ' +
       'since the turn began goes with it. all.csv (300 MB, too large to keep) can’t be brought back.',
+    'Files of “ledger-api” get undone changes back: a.ts, b.ts. Doing it anyway takes away what was written in b.ts ' +
+      'since; an undo brings that back.',
     'The folder /srv on shop becomes a project.',
   ]);
   expect(reached).toEqual([]);

@@ -151,12 +151,16 @@ export class AppControlExecutor {
     // An id that names nothing is refused by the channel itself.
     const { getProject, getThread, planUndo } = this.#services;
     const side = MOVES_TO[operation];
-    const [project, thread, undo] = await Promise.all([
+    const request = undoRequestOf(args[3]);
+    const plan = async (anyway = request.anyway) =>
+      side && planUndo(projectId, threadId, turnId, side, { ...request, anyway }).catch(() => undefined);
+    const [project, thread, undo, careful] = await Promise.all([
       getProject(projectId).catch(() => undefined),
       threadId ? getThread(projectId, threadId).catch(() => undefined) : undefined,
-      side && planUndo(projectId, threadId, turnId, side, undoRequestOf(args[3])).catch(() => undefined),
+      plan(),
+      request.anyway ? plan(false) : undefined,
     ]);
-    const names = { project: quoted(project?.name), thread: quoted(thread?.title), undo };
+    const names = { project: quoted(project?.name), thread: quoted(thread?.title), undo, left: careful?.left };
     await askUser(destructiveCall(operation, names, args));
   }
 

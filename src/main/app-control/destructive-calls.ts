@@ -1,7 +1,7 @@
-import { warningsOf } from '../../lib/conversation/undo-words.ts';
+import { overwrittenInWords, warningsOf } from '../../lib/conversation/undo-words.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import type { InvokeChannel } from '../../lib/ipc/contracts.ts';
-import type { UndoPlan } from '../../lib/types/turn-undo.ts';
+import type { LeftFile, UndoPlan } from '../../lib/types/turn-undo.ts';
 import { isRecord } from '../../lib/validation.ts';
 
 /** What the ids in a call's arguments stand for. */
@@ -10,6 +10,8 @@ export interface NamedTargets {
   thread: string;
   /** What the call would do to the files of a turn, as far as that is known. */
   undo?: UndoPlan | undefined;
+  /** What it would leave as it is, were it not to be done anyway. */
+  left?: readonly LeftFile[] | undefined;
 }
 
 const MAX_LISTED = 300;
@@ -37,11 +39,14 @@ const CALLS: Partial<Record<InvokeChannel, (names: NamedTargets, args: readonly 
     `The conversation ${thread} of ${project} is deleted.`,
   ],
   'agent:deleteMessages': ({ thread }) => ['delete messages', `Messages of the conversation ${thread} are deleted.`],
-  'checkpoint:rollback': ({ project, undo }) => ['undo changes', goBack(project, undo?.paths, undo)],
+  'checkpoint:rollback': ({ project, undo, left = [] }) => [
+    'undo changes',
+    warned(goBack(project, undo?.paths, undo), overwrittenInWords(left, true)),
+  ],
   'checkpoint:rollbackPaths': ({ project, undo }, [, , , paths]) => ['undo changes', goBack(project, paths, undo)],
-  'checkpoint:redo': ({ project, undo }) => [
+  'checkpoint:redo': ({ project, undo, left = [] }) => [
     'redo changes',
-    `Files of ${project} get undone changes back${listed(undo?.paths)}`,
+    warned(`Files of ${project} get undone changes back${listed(undo?.paths)}`, overwrittenInWords(left, false)),
   ],
   'checkpoint:redoPaths': ({ project }, [, , , paths]) => [
     'redo changes',
@@ -60,10 +65,11 @@ export function destructiveCall(operation: string, names: NamedTargets, args: re
 }
 
 function goBack(project: string, paths: unknown, undo: UndoPlan | undefined): string {
-  const deed = `Files of ${project} go back to an earlier state${listed(paths)}`;
-  const warnings = undo && warningsOf(undo);
-  return warnings ? `${deed.replace(/\.$/, '')}. ${warnings}` : deed;
+  return warned(`Files of ${project} go back to an earlier state${listed(paths)}`, undo && warningsOf(undo));
 }
+
+const warned = (deed: string, warning: string | false | undefined): string =>
+  warning ? `${deed.replace(/\.$/, '')}. ${warning}` : deed;
 
 function listed(paths: unknown): string {
   const texts = Array.isArray(paths) ? paths.filter((path) => typeof path === 'string') : [];
