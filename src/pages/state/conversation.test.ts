@@ -23,8 +23,12 @@ test('what an agent said to a message that is sent again does not come back with
   const all = new Store(new Map([[thread.id, thread]]));
   const messages = [message('asked', 'user', 1), message('answer', 'assistant', 2)];
   const taken = Promise.withResolvers<void>();
+  let tell = (_event: object): void => {};
   const api = {
-    on: () => () => {},
+    on(channel: string, listener: typeof tell) {
+      if (channel === 'agent:event') tell = listener;
+      return () => {};
+    },
     async invoke(channel: string, ...[, , query]: unknown[]) {
       if (channel === 'thread:loadMessages') return { messages, hasOlder: false };
       if (channel === 'agent:sendInstead') return taken.promise;
@@ -42,6 +46,8 @@ test('what an agent said to a message that is sent again does not come back with
 
   const sent = conversation.send({ text: 'Again', files: [], replaces: 'asked' }, async () => thread, 'again');
   all.set(new Map([[thread.id, { ...thread, status: 'executing' }]]));
+  // As the card of a pawn that ends with its question.
+  tell({ type: 'message.part.updated', threadId: 't', sessionId: 's', part: messages[1]?.parts[0] });
   await new Promise(setImmediate);
   expect(shown()).toEqual(['again']);
   messages.splice(0, 2, message('again', 'user', Date.now()));

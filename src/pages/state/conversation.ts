@@ -289,7 +289,7 @@ export class Conversation {
     if (event.type === 'message.part.delta') this.#writing = GenerationClock.key(event.sessionId, event.messageId);
     switch (event.type) {
       case 'message.part.updated':
-        if (this.#isFurtherUp(event.part)) return;
+        if (this.#isFurtherUp(event.part) || this.#isGoing(event.part)) return;
         // It holds the words before it.
         this.#early = this.#early?.filter(({ partId }) => partId !== event.part.id);
         this.#live = withPart(this.#live, event.part, this.#nextTime());
@@ -325,6 +325,17 @@ export class Conversation {
   #isFurtherUp(part: AgentPart): boolean {
     const began = part.type === 'subagent' && part.activity.pawn ? part.activity.time?.start : undefined;
     return began !== undefined && began < (this.#stored[0]?.createdAt ?? 0);
+  }
+
+  /** The card of an agent in the background may change while a message that takes its place as well is on its way. */
+  #isGoing({ messageID }: AgentPart): boolean {
+    return this.isStored(messageID) && !this.#staying().some(({ id }) => id === messageID);
+  }
+
+  /** What is stored and no message on its way takes the place of. */
+  #staying(): Messages {
+    const replaced = this.#stored.findIndex(({ id }) => id === this.#replaced);
+    return replaced === -1 ? this.#stored : this.#stored.slice(0, replaced);
   }
 
   #isOurs(event: { sessionId: string; threadId?: string }): boolean {
@@ -470,9 +481,7 @@ export class Conversation {
   #show(grewAtStart = false): void {
     cancelAnimationFrame(this.#frame);
     this.#frame = 0;
-    const replaced = this.#stored.findIndex(({ id }) => id === this.#replaced);
-    const stored = replaced === -1 ? this.#stored : this.#stored.slice(0, replaced);
-    const messages = this.#hasNewer ? this.#stored : mergeMessages(stored, this.#live);
+    const messages = this.#hasNewer ? this.#stored : mergeMessages(this.#staying(), this.#live);
     const next = messages.filter(({ unread }) => unread === 'turn');
     if (next.length || this.next.get().length) this.next.set(next);
     this.shown.set({ messages: next.length ? messages.filter((each) => !next.includes(each)) : messages, grewAtStart });
