@@ -226,15 +226,17 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
   },
 
   async *'"Changed" lists every file that a turn changed, and no other'(world) {
-    const { written, sent, threads, pawns } = computer.journal;
+    const { written, sent, threads, pawns, servers } = computer.journal;
     // A lead answers for what its workers and pawns write.
     const isLead = ({ id, assignmentRole }: Thread) => assignmentRole || pawns.some(({ threadId }) => threadId === id);
     for (const thread of world.threads.filter((each) => threads.includes(each.id) && !isLead(each))) {
       const turns = await world.ask('checkpoint:list', thread.projectId, thread.id);
       if (turns.some(({ status }) => status === 'active')) continue;
-      // What a person wrote beside a command, an undo asks about.
+      // What a person wrote beside a command, or beside what one has left running, an undo asks about.
+      const isLeft = servers.some(({ threadId }) => threadId === thread.id);
+      const isPersons = (path: string) => path.endsWith('.md') || (isLeft && path === 'own.txt');
       const listed = turns.flatMap(({ changes, unnamedPaths = [] }) =>
-        changes.map(({ path }) => path).filter((path) => !(path.endsWith('.md') && unnamedPaths.includes(path))),
+        changes.map(({ path }) => path).filter((path) => !(isPersons(path) && unnamedPaths.includes(path))),
       );
       const words = new Map(sent.flatMap((each) => (each.threadId === thread.id ? [[each.word, each]] : [])));
       const own = written.filter(({ word }) => words.has(word));
