@@ -24,6 +24,14 @@ async function refuse(work: AgentAtWork, asked = work.card('Permission request')
   await work.page.keyboard.press('Enter');
 }
 
+/** What the browser tells about the open card to whoever hears it. */
+async function heardOfCard({ page }: AgentAtWork): Promise<unknown> {
+  const session = await page.context().newCDPSession(page);
+  const { nodes } = await session.send('Accessibility.getFullAXTree');
+  await session.detach();
+  return nodes.find(({ name }) => name?.value === 'Permission request')?.description?.value;
+}
+
 test.for<AgentName>(['Claude Code', 'Codex CLI'])(
   '%s asks before a command uses a secret file',
   LONG,
@@ -136,7 +144,9 @@ test(
     await work.answered('Looked.');
 
     const file_path = join(work.folder, '.env.local');
-    await work.ask('Add a key', { tool: 'Write', input: { file_path, content: 'A=1\u202E' } }, { text: 'Added.' });
+    const run = `${'mkdir -p build && '.repeat(20)}rm -rf ~/notes`;
+    const addition = { tool: 'Write', input: { file_path, content: 'A=1\u202E' } };
+    await work.ask('Add a key', addition, { run }, { text: 'Added.' });
     await card.getByText(`touch ${mark}`).waitFor();
     await card.getByRole('button', { name: /^Allow once/ }).click();
     await card
@@ -145,7 +155,11 @@ test(
       .waitFor();
     // Nobody agrees to a change they can't read.
     await card.getByRole('region', { name: 'Changes of the file' }).getByText('A=1‹U+202E›').waitFor();
+    await expect.poll(() => heardOfCard(work)).toMatch(/1 changed line: Added A=1‹U\+202E›/);
     expect(existsSync(file_path)).toBe(false);
+    await refuse(work);
+    await card.getByText('rm -rf').last().waitFor();
+    await expect.poll(() => heardOfCard(work)).toContain('21 in all. rm -rf ~/notes: Deletes');
     await refuse(work);
     await work.answered('Added.');
   },

@@ -1,4 +1,4 @@
-import { useMemo, useState, type ReactNode } from 'react';
+import { Fragment, useMemo, useState, type ReactNode } from 'react';
 import { showMarks } from '../../lib/direction-marks.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import { commandSteps, type CommandStep } from '../../lib/commands/command-steps.ts';
@@ -18,12 +18,13 @@ import { directoryOf } from '../../lib/workspace/former-directories.ts';
 import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { editsAsked } from '../conversation/steps/line-changes.ts';
 import { argumentLines, commandOf, within } from '../conversation/steps/tool-line.ts';
-import type { Sides } from '../diff/diff-lines.ts';
+import { diffRows, type Sides } from '../diff/diff-lines.ts';
 import { DiffView } from '../diff/diff-view.tsx';
 import { languageOf } from '../files/path-names.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { CommandText } from '../ui/command-text.tsx';
+import { count } from '../ui/count.ts';
 import { useUnsaved } from '../ui/use-unsaved.ts';
 import { CardFrame } from './card-frame.tsx';
 import { Deadline } from './deadline.tsx';
@@ -31,6 +32,8 @@ import { insteadKey } from './left-words.ts';
 
 /** Longer ones take long to be drawn, and nobody reads them. */
 const LONGEST_ARGUMENT = 100_000;
+/** The browser tells about the first hundred pieces of a card to whoever hears it, which is a dozen steps. */
+const MOST_HEARD = 10;
 /** No agent is there yet that could do something else instead. */
 const BEFORE_TURNS: readonly string[] = [EMPTY_FOLDER_PERMISSION, PROJECT_PROGRAMS_PERMISSION];
 
@@ -90,6 +93,7 @@ export function PermissionCard({
       asked={
         <>
           {about && <p className="why">{about}</p>}
+          {!single && plan === undefined && steps.length > MOST_HEARD && <p className="spoken">{extentOf(steps)}</p>}
           {single?.body ??
             (plan !== undefined ? (
               <div className="why">
@@ -112,11 +116,17 @@ export function PermissionCard({
                 ))}
               </ol>
             ))}
-          {edits?.map((sides, index) => (
-            <DiffView key={index} sides={sides} language={languageOf(steps[0]?.text ?? '')} layout="unified" />
-          ))}
           {reason && <p className="why">{reason}</p>}
           {always && <p className="why">“Allow always” holds {always}.</p>}
+          {edits?.map((sides, index) => (
+            <Fragment key={index}>
+              {/* Of many lines only the first are heard, and nothing behind them. */}
+              <p className="spoken">
+                {count(diffRows(sides).filter(({ changed }) => changed).length, 'changed line')}:
+              </p>
+              <DiffView sides={sides} language={languageOf(steps[0]?.text ?? '')} layout="unified" />
+            </Fragment>
+          ))}
         </>
       }
     >
@@ -197,6 +207,12 @@ function shortReason(reason: string, command: string | undefined): string {
     .replace(/^"[^"]+" is a tool/, 'This is a tool')
     .replace(/^(Destructive permission [^:]+): .*/, '$1.');
   return command ? short.replace(`: ${command}`, '.') : short;
+}
+
+/** How many steps there are, and first of all those that do harm, which others see at a glance. */
+function extentOf(steps: readonly CommandStep[]): string {
+  const harmful = steps.filter(({ harm }) => harm).map(({ text, effect = '' }) => `${text}: ${effect}.`);
+  return showMarks([`${steps.length} in all.`, ...harmful].join(' '));
 }
 
 /** A command. The words that do harm are highlighted where they stand. */

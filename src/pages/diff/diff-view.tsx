@@ -1,4 +1,4 @@
-import { memo, useMemo, useRef, useState, type ClipboardEvent, type CSSProperties, type ReactNode } from 'react';
+import { memo, useId, useMemo, useRef, useState, type ClipboardEvent, type CSSProperties, type ReactNode } from 'react';
 import { Virtualizer } from 'virtua';
 import { piecesByLine, type Piece } from '../code/pieces.ts';
 import { usePieces } from '../code/use-pieces.ts';
@@ -30,6 +30,7 @@ export const DiffView = memo(function DiffView({
   layout: DiffLayout;
 }) {
   const scroller = useRef<HTMLDivElement>(null);
+  const name = useId();
   const [opened, setOpened] = useState<ReadonlySet<number>>(new Set());
   const rows = useMemo(() => diffRows(sides), [sides]);
   const items = useMemo(() => foldedRows(rows, opened), [rows, opened]);
@@ -37,7 +38,11 @@ export const DiffView = memo(function DiffView({
   const after = useColours(textOfSide(sides, 'after'), language);
   const lines = useMemo(() => (layout === 'split' ? items : inOneColumn(items)), [layout, items]);
   return (
-    <div ref={scroller} className="diff scroll" tabIndex={0} role="region" aria-label="Changes of the file">
+    // Where it is part of a description, a label of its own would be heard in place of its lines.
+    <div ref={scroller} className="diff scroll" tabIndex={0} role="region" aria-labelledby={name}>
+      <span id={name} hidden>
+        Changes of the file
+      </span>
       <Virtualizer scrollRef={scroller} data={lines}>
         {(item, index) => {
           if (item.kind === 'gap')
