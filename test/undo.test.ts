@@ -52,6 +52,16 @@ const PLAYS: Record<string, readonly Step[]> = {
     ['the agent rests', 0.55, 585],
     ['the user undoes a turn', 0.5, 647],
   ],
+  'a file that the user had written anew and the agent has moved twice, with another in its old place': [
+    ['the agent moves a file', 0.3, 1594],
+    ['the agent moves a file', 0.45, 2187],
+    ['the user writes a file anew', 0.55, 902],
+    ['the agent moves a file', 0.63, 1778],
+    ['the user writes a file', 0.18, 0],
+    ['the agent moves a file', 0.68, 900],
+    ['the agent rests', 0.62, 862],
+    ['the user undoes a turn', 0.43, 139],
+  ],
 };
 
 test.concurrent.each(Object.entries(PLAYS))('every truth holds for an undo after %s', async (_name, steps) => {

@@ -88,6 +88,8 @@ export interface TurnWatch {
   others: Set<string>;
   /** When others changed these, as far as that was seen. */
   othersAt: Map<string, number[]>;
+  /** Where the turn has moved what others had written over its own. */
+  carried: Set<string>;
   /** Saved by the user in the app, with the time that the file has since. */
   userTouchedPaths: Map<string, number>;
   /** When a tool of the turn began to read these, or its agent was told to. */

@@ -176,7 +176,7 @@ async function attributionOf(
     foreignWindowPaths: foreign.window,
     contestedDiff: running.some((id) => !family.has(id)),
     ownThreadIds: family,
-    laterPaths: shared.union(watch?.unnamed ?? new Set<string>()).union(doubtful),
+    laterPaths: new Set([...shared, ...(watch?.unnamed ?? []), ...(watch?.carried ?? []), ...doubtful]),
     excludedPaths: touched.difference(shared).difference(watch?.own ?? new Set()),
     ...authorship,
   };

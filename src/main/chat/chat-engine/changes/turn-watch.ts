@@ -47,6 +47,7 @@ export function watchTurn(host: ChatEngine, record: SessionRecord, since = Date.
     own: new Map(),
     others: new Set(),
     othersAt: new Map(),
+    carried: new Set(),
     userTouchedPaths: new Map(),
     unnamed: new Set(),
     written: new Set(),
@@ -286,7 +287,7 @@ async function sortChanges(
   if (!before || !now || (before.version ?? 0) > (now.version ?? 0)) return before ?? now;
   try {
     const changed = checkpointManager.diffFingerprints(projectId, before, now);
-    const shared = new Set(watch.others);
+    const shared = watch.others.union(watch.carried);
     const theirs = new Set<string>();
     const moved = checkpointManager.movesBetween(before, now);
     await mapInBatches(changed, BATCH, async (path) => {
@@ -309,6 +310,8 @@ async function sortChanges(
         const saved = watch.saved.get(path);
         if (saved) saved.isFollowed = true;
       }
+    // No undo brings the words of others back to a place that they have filled again since.
+    for (const [path, from] of moved) if (shared.has(from) && !theirs.has(path)) watch.carried.add(path);
     const moves = new Map([...moved].filter(([path]) => theirs.has(path)));
     const family = moves.size > 0 && (await selfFamilyThreadIds(host, projectId, threadId));
     const left = new Set(moves.values());
