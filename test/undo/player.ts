@@ -155,7 +155,7 @@ class Play {
     const changed = plan.left.filter(canGoAnyway).map(({ path }) => path);
     const way = another(pick);
     const anyway = way > 0.8 && changed.length > 0;
-    const paths = anyway ? changed : way > 0.6 ? plan.paths.filter((path) => !asked.has(path)) : plan.paths;
+    const paths = anyway ? changed : way > 0.6 ? plan.sure : plan.paths;
     if (paths.length === 0) return;
 
     const move = this.#beforeMove(ended, file);

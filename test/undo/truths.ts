@@ -38,15 +38,19 @@ export const UNDO_TRUTHS: Truths = {
     const said = asked.union(new Set(file ? turn.paths.filter((path) => path !== file) : []));
     for (const line of lines)
       if (isUsers(line) && !line.takenBy && line.by !== turn.name && !folder.has(line.text))
-        if (said.isDisjointFrom(line.places)) yield `${line.text} is gone from ${line.path}`;
+        if (!said.has(line.path)) yield `${line.text} is gone from ${line.path}`;
   },
 
   *'an undo brings back what the turn has taken from the user'({ turn, file, lines, folder, told, asked }) {
     for (const line of lines) {
-      const { text, takenBy, path, places } = line;
-      if (!isUsers(line) || takenBy !== turn.name || folder.has(text) || (file && file !== path)) continue;
+      const { text, by, takenBy, path, places } = line;
+      // What it had only fetched back itself, it did not find.
+      if (!isUsers(line) || by === turn.name || takenBy !== turn.name || folder.has(text) || (file && file !== path))
+        continue;
       const isSaid = !told.union(asked).isDisjointFrom(places);
-      if (!isSaid && !folder.isOthers(turn, path, 'user')) yield `${text} is not back in ${path}`;
+      // Where the turn has moved it from, something else may have come back meanwhile.
+      const isOthers = [...places].some((place) => folder.isOthers(turn, place, 'user'));
+      if (!isSaid && !isOthers) yield `${text} is not back in ${path}`;
     }
   },
 
