@@ -478,7 +478,7 @@ test('messages that waited are told once to the agent that takes over', async ()
   expect(historyRecap).not.toContain('Test it.');
 });
 
-test('what waited is left to another window that has begun the next turn', async () => {
+test('what waited and how the thread rests is left to another window that has begun the next turn', async () => {
   await using thread = await working();
   const { engine, turn, checkpoints } = thread;
   await engine.units['turns-steer'].sendNext(TEST_PROJECT, 't', 'Test it.', { userMessageId: 'm1' });
@@ -487,8 +487,9 @@ test('what waited is left to another window that has begun the next turn', async
   engine.state.instances = { ...engine.state.instances, isRunOwnerAlive: () => true };
   turn.complete(turn.say('Built.'));
   turn.idle();
-  await thread.settled();
   await vi.waitFor(() => expect(owner).toHaveBeenCalled());
+  await vi.waitFor(() => expect(engine.state.sessionIdleFinalizations.size).toBe(0));
+  expect(engine.threadManager.findThread('t')?.status).toBe('executing');
   await engine.units['turns-steer'].settleWaiting({ id: 't' } as Thread);
   expect([thread.unread(), thread.steers(), thread.driver.prompts.length]).toEqual([['m1 turn'], [], 1]);
 });

@@ -40,6 +40,7 @@ import { turnAwaitsUserInput } from '../sessions/session-activity.ts';
 import { clearTurnFields } from '../sessions/session-registry.ts';
 import { keepOneAnswer, openTasks, taskReconcileAnswerId, taskReconcilePrompt } from '../processes/task-reconcile.ts';
 import { visibleAnswer } from './turn-boundaries.ts';
+import { hasForeignTurn } from './foreign-turns.ts';
 import { readTurnMessages, sinceMessage, storeTurnMessages } from './turn-rereads.ts';
 import { storeOnceThereIsRoom } from './unsaved-answers.ts';
 import { hasMadeFiles } from '../utilities/chat-engine-deliverables.ts';
@@ -364,6 +365,8 @@ async function setFinalStatus(turn: EndingTurn, failure?: string): Promise<Threa
   const thread = await idleTurnThread(host, record, sessionId);
   const undone = thread?.assistantId && (await host.units['assistant-authoring']?.undoneByRun(thread));
   if (!thread || host.units['turns-send-prompt'].isStarting(threadId)) return undefined;
+  // Another window may have begun the next one since the checkpoint was closed.
+  if (await hasForeignTurn(host, projectId, threadId)) return undefined;
   const settle = async (status: ThreadStatus, options: SetStatusOptions = {}): Promise<Thread> => {
     // Without it, whatever drives the thread would wait for good.
     const rest = await restOptions(host, thread, status);
