@@ -62,6 +62,13 @@ const PLAYS: Record<string, readonly Step[]> = {
     ['the agent rests', 0.62, 862],
     ['the user undoes a turn', 0.43, 139],
   ],
+  'two files that the user has numbered anew in the app, one of which the agent had moved over another': [
+    ['the agent moves a file', 0.87, 46],
+    ['the user moves a file', 0.66, 1073],
+    ['the user moves a file', 0.05, 2336],
+    ['the agent rests', 0.88, 27],
+    ['the user undoes a turn', 0.29, 1594],
+  ],
 };
 
 test.concurrent.each(Object.entries(PLAYS))('every truth holds for an undo after %s', async (_name, steps) => {

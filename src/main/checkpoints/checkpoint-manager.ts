@@ -342,8 +342,9 @@ export class CheckpointManager implements TurnCheckpoints {
     projectPath: string,
     threadId: string,
     moves: ReadonlyMap<string, string>,
+    since: number,
   ): Promise<string[]> {
-    return this.#run('noteMoves', projectId, projectPath, threadId, moves);
+    return this.#run('noteMoves', projectId, projectPath, threadId, moves, since);
   }
 
   async fingerprint(

@@ -159,6 +159,7 @@ export interface TurnCheckpoints {
     projectPath: string,
     threadId: string,
     moves: ReadonlyMap<string, string>,
+    since: number,
   ): Promise<string[]>;
   changedPathsSince(projectId: string, projectPath: string, before: CheckpointSnapshot): Promise<string[]>;
 }

@@ -775,18 +775,23 @@ export function noteMoves(
   projectPath: string,
   threadId: string,
   moves: ReadonlyMap<string, string>,
+  since: number,
 ): Promise<string[]> {
   assertId(projectId);
   return store.withBlobLock(projectId, async () => {
     const root = await canonicalPath(projectPath);
     let found: string[] = [];
+    // What was moved in the app is noted already. Another file may lie in its old place by now.
+    const unknown = new Map(
+      [...moves].filter(([path, from]) => store.userRestores.placeSince(root, from, since) !== path),
+    );
     const change = ({ files }: CheckpointSnapshot) => {
-      const next = withMovedFiles(files, moves);
+      const next = withMovedFiles(files, unknown);
       found = [...moves.keys()].filter((path) => next[path]);
       return next;
     };
     const isNoted = await store.changeOpenings(root, change, threadId);
-    if (isNoted) store.userRestores.moveFiles(root, moves);
+    if (isNoted) store.userRestores.moveFiles(root, unknown);
     return isNoted ? found : [];
   });
 }

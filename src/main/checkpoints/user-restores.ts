@@ -13,6 +13,8 @@ interface Restore {
 /** Files that the user changed by an undo, a redo or a git command of the app: no turn that ran meanwhile did that. */
 export class UserRestores {
   readonly #restores = new Map<string, Map<string, Restore>>();
+  /** By the user in the app, oldest first. */
+  readonly #moves: { projectRoot: string; from: string; to: string; at: number }[] = [];
 
   note(projectRoot: string, path: string, file: CheckpointFile | undefined): void {
     const paths = this.#restores.get(projectRoot) ?? new Map<string, Restore>();
@@ -21,10 +23,21 @@ export class UserRestores {
 
   /** What was noted of a file or folder goes with it to its new place. */
   move(projectRoot: string, from: string, to: string): void {
+    this.#moves.push({ projectRoot, from, to, at: Date.now() });
     const paths = this.#restores.get(projectRoot);
     if (!paths) return;
     for (const path of paths.keys()) if (isWithinDirectory(to, path)) paths.delete(path);
     this.moveFiles(projectRoot, movesWithin(projectRoot, paths.keys(), from, to));
+  }
+
+  /** Where a file lies after all that was moved in the app since then. */
+  placeSince(projectRoot: string, path: string, since: number): string {
+    let place = path;
+    for (const { projectRoot: root, at, ...move } of this.#moves) {
+      const [from, to] = [move.from, move.to].map((each) => pathIn(projectRoot, root, each));
+      if (at >= since && from && to && isWithinDirectory(from, place)) place = to + place.slice(from.length);
+    }
+    return place;
   }
 
   /** The same of single files, by their new places. Each turn that runs there may tell of a move. */
@@ -76,6 +89,7 @@ export class UserRestores {
 
   forget(projectRoot: string): void {
     this.#restores.delete(projectRoot);
+    this.#moves.splice(0, this.#moves.length, ...this.#moves.filter((move) => move.projectRoot !== projectRoot));
   }
 }
 

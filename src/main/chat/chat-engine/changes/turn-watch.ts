@@ -318,7 +318,9 @@ async function sortChanges(
     // What the turn had found there, and has moved away itself, would be known no more.
     const hidesOwn = [...moves.keys()].some((path) => watch.own.has(path) && !left.has(path));
     const isOthers = family && !hidesOwn && helpOf(host, record, watch.since, family).length === 0;
-    const found = isOthers ? await checkpointManager.noteMoves(projectId, projectPath, threadId, moves) : [];
+    const found = isOthers
+      ? await checkpointManager.noteMoves(projectId, projectPath, threadId, moves, before.capturedAt)
+      : [];
     followMoves(record, watch, new Map(found.map((path) => [path, moves.get(path) ?? path])), shared);
   } catch (error) {
     log.dev('What changed between two looks at a project is not known:', error);
