@@ -8,6 +8,7 @@ import { UNBOUNDED_MUTATING_TOOLS } from '../../../../lib/conversation/tool-name
 import type { ChatEngine } from '../chat-engine.ts';
 import { clearTurnFields, registerStoredSession, sessionRuntime } from '../sessions/session-registry.ts';
 import { resolveThreadPath } from '../threads/thread-paths.ts';
+import { hasForeignTurn } from '../turns/foreign-turns.ts';
 import { selfFamilyThreadIds } from './turn-claims.ts';
 import { LATE_CLAIM_WINDOW_MS, watchTurn, workForResting } from './turn-watch.ts';
 import { sessionAwaitsUserInput } from '../sessions/session-activity.ts';
@@ -107,6 +108,8 @@ async function reopen(
   }: LateClaim,
 ): Promise<void> {
   if (!record.activeTurnId) {
+    // It would take the place of the turn that another window runs there, and a third could begin.
+    if (await hasForeignTurn(host, record.projectId, record.threadId)) return;
     const checkpoint = await host.checkpointManager
       .reopenTurn(record.projectId, record.threadId, maxAgeMs, paths, followed?.activeTurnId)
       .catch((error: unknown) => {

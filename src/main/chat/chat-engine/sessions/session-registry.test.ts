@@ -44,6 +44,11 @@ test('files that a sub-agent names late reopen the checkpoint of its turn, once'
   const record = engine.sessionRegistry.get('s');
   if (!record) throw new Error('not registered');
   engine.sessionStatuses.set('s', { state: 'working' });
+  engine.state.instances = { ...engine.state.instances, isRunOwnerAlive: () => true };
+  checkpoints.activeTurnOwnerPid = async () => process.ppid;
+  await reopenSettledTurnForLateClaim(engine, record, ['a.ts']);
+  expect(record.activeTurnId, 'while another window runs the next turn').toBeUndefined();
+  checkpoints.activeTurnOwnerPid = async () => null;
   await Promise.all([['a.ts'], ['b.ts']].map((paths) => reopenSettledTurnForLateClaim(engine, record, paths)));
   expect(record).toMatchObject({
     activeTurnId: id,
