@@ -78,6 +78,13 @@ test('no older picture covers a newer one, and the page is asked for as it is wh
   streams();
   await vi.advanceTimersByTimeAsync(450);
   expect(streams()).toEqual(anew);
+  send('whole', 106);
+  await vi.advanceTimersByTimeAsync(1_000);
+  streams();
+  surface.show({} as AppWindow, { x: 0, y: 0, width: 200, height: 100 });
+  send('of the old size', 107);
+  await vi.advanceTimersByTimeAsync(450);
+  expect(streams()).toEqual(anew);
   // The clock was set back.
   send('six', 50);
   expect(drawn.at(-1)).toBe('six');

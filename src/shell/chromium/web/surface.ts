@@ -310,7 +310,14 @@ export class Surface implements ViewSurface {
       });
     // Only the front tab may go to full screen.
     if (now.front && !before.front) page.process.root.tell('Target.activateTarget', { targetId: page.targetId });
-    if (now.stream === before.stream) return;
+    if (now.stream === before.stream) {
+      // The first picture of the new size may be left out, or one of the old size come after it.
+      if (now.size !== before.size && screen?.visible) {
+        this.#mayLack = true;
+        this.#followStream(RESTS_MS);
+      }
+      return;
+    }
     if (before.stream) session.tell('Page.stopScreencast', {});
     if (stream)
       session.send('Page.startScreencast', stream).catch(() => {
