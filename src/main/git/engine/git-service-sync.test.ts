@@ -61,13 +61,18 @@ test.each([
   expect(state(repo)).toEqual(state(twin));
 });
 
-test.each(['asked for', 'set up'])('a rebase that is %s takes along a commit that moves a submodule', async (how) => {
-  using place = repositories();
-  const { repo, at } = place;
+function addSubmodule({ repo, at }: ReturnType<typeof repositories>): TestRepository {
   const inner = TestRepository.create(at('repo/inner'));
   inner.commit('Start', { a: '1' });
   inner.publish(at('inner.git'));
   repo.commit('Start', { '.gitmodules': `[submodule "inner"]\n\tpath = inner\n\turl = ${at('inner.git')}\n` });
+  return inner;
+}
+
+test.each(['asked for', 'set up'])('a rebase that is %s takes along a commit that moves a submodule', async (how) => {
+  using place = repositories();
+  const { repo, at } = place;
+  const inner = addSubmodule(place);
   const other = repo.publish(at('remote.git')).clone(at('other'));
   other.commit('Theirs', { b: '' });
   other.git('push', '-q');
@@ -84,10 +89,7 @@ test.each(['asked for', 'set up'])('a rebase that is %s takes along a commit tha
 test('a push stops where others could not check a submodule out, unless that is wanted', async () => {
   using place = repositories();
   const { repo, at } = place;
-  const inner = TestRepository.create(at('repo/inner'));
-  inner.commit('Start', { a: '1' });
-  inner.publish(at('inner.git'));
-  repo.commit('Start', { '.gitmodules': `[submodule "inner"]\n\tpath = inner\n\turl = ${at('inner.git')}\n` });
+  const inner = addSubmodule(place);
   const remote = repo.publish(at('remote.git'));
   inner.commit('Later', { a: '2' });
   repo.commit('Moved');
