@@ -362,11 +362,11 @@ async function continueTurn(turn: EndingTurn, { owed, tasks, correction }: Follo
 async function setFinalStatus(turn: EndingTurn, failure?: string): Promise<Thread | undefined> {
   const { host, record } = turn;
   const { sessionId, projectId, threadId } = record;
+  // Another window may have begun the next one since the checkpoint was closed.
+  if (await hasForeignTurn(host, projectId, threadId)) return undefined;
   const thread = await idleTurnThread(host, record, sessionId);
   const undone = thread?.assistantId && (await host.units['assistant-authoring']?.undoneByRun(thread));
   if (!thread || host.units['turns-send-prompt'].isStarting(threadId)) return undefined;
-  // Another window may have begun the next one since the checkpoint was closed.
-  if (await hasForeignTurn(host, projectId, threadId)) return undefined;
   const settle = async (status: ThreadStatus, options: SetStatusOptions = {}): Promise<Thread> => {
     // Without it, whatever drives the thread would wait for good.
     const rest = await restOptions(host, thread, status);
