@@ -98,10 +98,14 @@ test('a message waits for the end of a turn, and one that is written while an ag
   await isDone();
 
   model.script({ text: 'The fines are paid.' });
+  // An agent that is fast would have answered before the stop.
+  model.decide = ({ text, tools }) =>
+    tools.length > 0 && !text.includes('I mean the fines') ? { hang: true } : undefined;
   await say(page, 'Pay the fees');
   await page.getByRole('button', { name: 'Stop' }).click();
   await say(page, 'I mean the fines');
   await conversation.getByText('The fines are paid.').waitFor();
+  model.decide = undefined;
   await isDone();
   expect([await times('Pay the fees'), await times('I mean the fines')]).toEqual([1, 1]);
 });

@@ -49,6 +49,7 @@ test('a form says what it could not do, also to whoever closed it meanwhile', as
   await form.getByText('That is no address.').waitFor();
   const again = form.getByRole('button', { name: 'Clone' });
   await again.press('Enter');
+  await expect.poll(async () => (await callsOf(page, 'git:cloneHandoff')).length).toBe(2);
   await expect.poll(() => again.evaluate((button) => button === document.activeElement)).toBe(true);
   await page.keyboard.press('Escape');
   await form.waitFor({ state: 'detached' });
