@@ -105,14 +105,15 @@ test('A copy that a lost connection ends is never taken for the whole, and its p
 test('What the end of the app leaves of a copy is known to the next start, and no other copy is touched', async () => {
   const unfinished = new UnfinishedCopies(storage);
   const far = { vantleId: 'far', root: there };
-  const isAtWork = Promise.withResolvers<void>();
-  meanwhile = ({ operation }) => operation === 'write' && (isAtWork.resolve(), new Promise(() => undefined));
+  const writes: unknown[] = [];
+  meanwhile = (request) => request.operation === 'write' && (writes.push(request), new Promise(() => undefined));
   const input = { sourceVantleId: 'local', sourceRoot: here, targetVantleId: 'far' };
   const [entry, folder, other] = [start(), start(), start()];
   void entry.copySelection({ vantleId: 'local', root: here }, far, ['src'], '');
   void folder.execute((await folder.review({ ...input, targetRoot: join(there, 'new') })).id);
-  await isAtWork.promise;
-  await vi.waitFor(async () => expect(await unfinished.list()).toHaveLength(2));
+  // One that still runs would meet what the next test plays.
+  await vi.waitFor(() => expect(writes).toHaveLength(2));
+  expect(await unfinished.list()).toHaveLength(2);
   expect(await unfinished.cutShort()).toEqual([]);
 
   const file = storage.resolve('vantles/unfinished-copies.json');
