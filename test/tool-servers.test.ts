@@ -47,7 +47,7 @@ test("Claude Code has the app's servers in place of its own, and their pictures 
   await work.answered('That is Bob.');
   expect(work.heard).not.toContain('mcp__photo_booth');
   await conversation.getByText(/take portrait/).click();
-  expect.soft(await conversation.locator('.tool').innerText()).toMatch(/take portrait[^]*Smile, Bob\n\[Image\]/);
+  await expect.poll(() => conversation.locator('.tool').innerText()).toMatch(/take portrait[^]*Smile, Bob\n\[Image\]/);
   await expect.poll(() => conversation.locator('.picture img').count()).toBe(1);
 });
 
